@@ -1,0 +1,94 @@
+// Starts, tests, builds or measures the project on whatever Node.js (18 or newer) is there: installs what is
+// missing, builds the pages when they are older than their sources, then hands over to the project's own Node.js.
+import { spawnSync } from "node:child_process";
+import { createHash } from "node:crypto";
+import { existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { fileURLToPath } from "node:url";
+
+const root = dirname(dirname(fileURLToPath(import.meta.url)));
+const nodeProgram = join(root, "node_modules", "node", "bin", process.platform === "win32" ? "node.exe" : "node");
+const at = (...parts) => join(root, ...parts);
+
+function run(program, args, env = {}) {
+  const { status, error, signal } = spawnSync(program, args, {
+    cwd: root,
+    stdio: "inherit",
+    env: { ...process.env, ...env },
+  });
+  if (error) console.error(`${program} could not be started: ${error.message}`);
+  return status ?? (signal === "SIGINT" || signal === "SIGTERM" ? 0 : 1);
+}
+
+function must(program, args, env) {
+  const status = run(program, args, env);
+  if (status !== 0) process.exit(status);
+}
+
+/** Installs the dependencies unless those of this very lock are already there. */
+function install() {
+  const hash = createHash("sha256");
+  for (const file of ["package.json", "package-lock.json"]) hash.update(readFileSync(at(file)));
+  const wanted = hash.digest("hex");
+  const stamp = at("node_modules", ".installed");
+  if (existsSync(nodeProgram) && existsSync(stamp) && readFileSync(stamp, "utf8") === wanted) return;
+  console.log("Installing dependencies (once, about half a minute)...");
+  // npm's own entry file: a shell would be needed to start npm.cmd on Windows.
+  const npm = process.env.npm_execpath;
+  const args = ["install", "--no-audit", "--no-fund", "--no-save"];
+  if (npm) must(process.execPath, [npm, ...args]);
+  else must("npm", args);
+  writeFileSync(stamp, wanted);
+}
+
+function newestChange(path) {
+  const stat = statSync(path);
+  if (!stat.isDirectory()) return stat.mtimeMs;
+  return readdirSync(path).reduce((newest, name) => Math.max(newest, newestChange(join(path, name))), stat.mtimeMs);
+}
+
+/** Builds the pages when a source of theirs is newer than the last build. */
+function buildPages(always = false) {
+  const stamp = at("dist", ".built");
+  const sources = ["src/renderer", "src/ui", "src/shared", "src/host/page", "vite.config.ts", "package-lock.json"];
+  const newest = Math.max(...sources.filter((path) => existsSync(at(path))).map((path) => newestChange(at(path))));
+  if (!always && existsSync(stamp) && statSync(stamp).mtimeMs >= newest) return;
+  console.log("Building the pages...");
+  rmSync(stamp, { force: true });
+  must(nodeProgram, [at("node_modules", "vite", "bin", "vite.js"), "build", "--logLevel", "warn"]);
+  writeFileSync(stamp, "");
+}
+
+function check() {
+  for (const project of ["src/shared", "tsconfig.core.json", "tsconfig.pages.json", "tsconfig.json"]) {
+    must(nodeProgram, [at("node_modules", "typescript", "bin", "tsc"), "-p", project]);
+  }
+  must(nodeProgram, [at("node_modules", "@biomejs", "biome", "bin", "biome"), "check", "--error-on-warnings"]);
+}
+
+const [command = "start", ...rest] = process.argv.slice(2);
+install();
+switch (command) {
+  case "start":
+    buildPages();
+    process.exit(run(nodeProgram, [at("src", "main", "main.ts"), ...rest]));
+    break;
+  case "build":
+    buildPages(true);
+    break;
+  case "check":
+    check();
+    break;
+  case "test":
+    if (rest.length === 0) check();
+    buildPages();
+    process.exit(run(nodeProgram, [at("node_modules", "vitest", "vitest.mjs"), "run", ...rest]));
+    break;
+  case "bench":
+    buildPages();
+    process.exit(run(nodeProgram, [at("bench", "run.ts"), ...rest]));
+    break;
+  default:
+    console.error(`Unknown command "${command}". Known: start, test, check, build, bench.`);
+    process.exit(2);
+}
