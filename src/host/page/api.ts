@@ -1,0 +1,34 @@
+/** What the host puts on `window` of its pages before any script of theirs runs. */
+export interface HostBridge {
+  /** Rejects with the handler's message. */
+  request(channel: string, payload?: unknown): Promise<unknown>;
+  /** Listeners get the payload alone. Each call adds one subscription; the answer removes exactly that one. */
+  subscribe(channel: string, listener: (payload: unknown) => void): () => void;
+  /** Only in windows that may embed. The view fills `container`; it shows nothing until `load`. */
+  embedView?(container: HTMLElement): EmbeddedView;
+}
+
+/** A web page shown inside one of ours. It can't reach the bridge, leave its frame or open windows. */
+export interface EmbeddedView {
+  load(url: string): void;
+  back(): void;
+  forward(): void;
+  reload(): void;
+  openDevTools(): void;
+  onEvent(listener: (event: ViewEvent) => void): () => void;
+  remove(): void;
+}
+
+export interface ViewEvent {
+  type: "started" | "stopped" | "failed" | "navigated" | "navigated-in-page";
+  url: string;
+  canGoBack: boolean;
+  canGoForward: boolean;
+}
+
+declare global {
+  interface Window {
+    /** Absent in windows without the bridge, in child windows and in every frame inside a page. */
+    readonly hostBridge?: HostBridge;
+  }
+}
