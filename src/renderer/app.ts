@@ -1,0 +1,213 @@
+// What the desktop UI can do, in one record that is built once. Controllers hold the operations and reach each other
+// through it; components select from the stores and call. Nothing here knows React, except `useApp`.
+import { createContext, useContext } from "react";
+import type { DesktopApi } from "../shared/bridge.ts";
+import type {
+  ComposerOptions,
+  DependencyKey,
+  GitCommandResult,
+  HarnessId,
+  MessageAttachment,
+  MessageEvent,
+  MessagePage,
+  Project,
+  ProjectSettings,
+  ProjectTerminalState,
+  SessionEvent,
+  Thread,
+  UserInputQuestion,
+  WebLink,
+} from "../shared/records/index.ts";
+import type { QueuedPrompt, Stores } from "./state/stores.ts";
+import type { WindowMode } from "./windowMode.ts";
+
+export interface App {
+  mode: WindowMode;
+  api: DesktopApi;
+  stores: Stores;
+  /** Adds a line to the activity log. */
+  log(line: string): void;
+  /** Awaits the work; a failure becomes one log line, the prefix and the error's text, and the answer is undefined. */
+  report<Result>(prefix: string, work: Promise<Result> | (() => Promise<Result>)): Promise<Result | undefined>;
+
+  load: LoadController;
+  selection: SelectionController;
+  threads: ThreadsController;
+  projects: ProjectsController;
+  workspaces: WorkspacesController;
+  actions: ActionsController;
+  panes: PanesController;
+  git: GitController;
+  readiness: ReadinessController;
+  conversation: ConversationController;
+  composer: ComposerController;
+  sound: SoundController;
+}
+
+/** Asks the core for data and keeps the catalogue current. */
+export interface LoadController {
+  /** The start-up load, in every window mode. */
+  start(): Promise<void>;
+  /** Workspaces, projects and threads anew, then one repair of the selection. Calls made meanwhile share it. */
+  refresh(): Promise<void>;
+  settings(): Promise<void>;
+  orchestration(parentThreadId: string): Promise<void>;
+  projectSettings(projectId: string): Promise<ProjectSettings>;
+  projectSkills(projectId: string): Promise<void>;
+  projectFiles(projectId: string): Promise<void>;
+  terminals(projectId: string): Promise<ProjectTerminalState>;
+  /** Puts one project or thread as the core answered it into the lists. */
+  mergeProject(project: Project): void;
+  mergeThread(thread: Thread): void;
+  dispose(): void;
+}
+
+export interface SelectionController {
+  /** Opens a thread and selects its project and workspace. */
+  openThread(projectId: string, threadId: string): void;
+  /** Selects a project and opens its newest thread, or a new one where it has none. */
+  focusProject(projectId: string): Promise<void>;
+  selectWorkspace(workspaceId: string): Promise<void>;
+  /** The project of the open thread, else the selected one. */
+  contextProject(): Project | undefined;
+  /** The harness of the open thread, else the default one. */
+  harnessId(): HarnessId;
+}
+
+export interface ThreadsController {
+  create(projectId?: string, title?: string, harnessId?: HarnessId): Promise<Thread | undefined>;
+  rename(threadId: string, title: string): Promise<void>;
+  setArchived(thread: Thread, archived: boolean): Promise<void>;
+  setPinned(thread: Thread, pinned: boolean): Promise<void>;
+  setColor(thread: Thread, color: string): Promise<void>;
+  /** Asks first. */
+  remove(thread: Thread): Promise<void>;
+  removeArchived(projectId: string): Promise<void>;
+  /** Allowed until the first prompt. */
+  switchHarness(harnessId: HarnessId, model: string): Promise<void>;
+  canSwitchHarness(): boolean;
+  stopSubthread(childThreadId: string): Promise<void>;
+}
+
+export interface ProjectsController {
+  openFromFolder(): Promise<void>;
+  createNew(request: { name: string; monorepo: boolean; templateIds: string[] }): Promise<void>;
+  importFromPath(path: string): Promise<void>;
+  cloneFromUrl(url: string): Promise<void>;
+  rename(projectId: string, name: string): Promise<void>;
+  setArchived(project: Project, archived: boolean): Promise<void>;
+  /** Asks first. */
+  remove(projectId: string): Promise<boolean>;
+  openSettings(projectId?: string): Promise<void>;
+}
+
+export interface WorkspacesController {
+  create(request: { name: string; color: string; moveProjectIds: string[] }): Promise<void>;
+  rename(workspaceId: string): Promise<void>;
+  setColor(workspaceId: string, color: string): Promise<void>;
+  /** Asks first. */
+  remove(workspaceId: string): Promise<void>;
+}
+
+/** The project's own commands, running in its action terminals. */
+export interface ActionsController {
+  start(projectId: string, commandId?: string): Promise<void>;
+  stop(projectId: string, commandId?: string): Promise<void>;
+  restart(projectId: string, commandId: string): Promise<void>;
+  /** Hides a failed result until the action runs again. */
+  dismissResult(projectId: string, commandId: string): void;
+  /** Applies dismissed results to a state before it is stored. */
+  normalizeState(state: ProjectTerminalState): ProjectTerminalState;
+  openSystemTerminal(projectId?: string, terminalId?: string): Promise<void>;
+  openFiles(projectId?: string): Promise<void>;
+}
+
+export interface PanesController {
+  togglePreview(): void;
+  toggleGit(): void;
+  toggleCodeWindow(): Promise<void>;
+  openPreviewPopout(): Promise<void>;
+  closePreviewPopout(): Promise<void>;
+  openWebLink(link: WebLink): Promise<void>;
+  openExternal(url: string): Promise<void>;
+}
+
+export interface GitController {
+  refresh(projectId?: string): Promise<void>;
+  run(
+    name: string,
+    request: (projectId: string) => Promise<GitCommandResult>,
+    options?: { busyLabel?: string },
+  ): Promise<GitCommandResult | undefined>;
+  commit(options?: { message?: string; busyLabel?: string }): Promise<GitCommandResult | undefined>;
+  /** Fetch, pull, stage, commit and push in turn, stopping at the first failure. */
+  pushAll(): Promise<void>;
+  init(): Promise<void>;
+  switchOrCreateBranch(name: string): Promise<void>;
+  selectFile(projectId: string, path: string | null): void;
+  togglePopout(): Promise<void>;
+}
+
+export interface ReadinessController {
+  refreshInstall(): Promise<void>;
+  refreshCodexAuth(): Promise<void>;
+  refreshOpenCodeAuth(): Promise<void>;
+  loginCodex(): Promise<void>;
+  installDependencies(targets?: DependencyKey[]): Promise<void>;
+  /** An agent run failed for want of a sign-in: the notice shows again. */
+  codexSignInNeeded(): void;
+  checkForUpdate(): Promise<void>;
+  installUpdate(): Promise<void>;
+}
+
+/** The open thread's timeline, and what every session event means. */
+export interface ConversationController {
+  /** Loads the newest page, starts the session, scrolls to the end. Only the main window calls it. */
+  activate(threadId: string | null): Promise<void>;
+  applyPage(threadId: string, page: MessagePage, mode: "replace" | "prepend"): void;
+  loadOlder(threadId: string): Promise<void>;
+  handleEvent(event: SessionEvent): void;
+  /** Shows a prompt that the core has accepted until its stored entry is announced. */
+  showLocalPrompt(threadId: string, input: string, attachments: MessageAttachment[]): void;
+  forkFrom(message: MessageEvent): Promise<void>;
+  copyPlan(planId: string): Promise<void>;
+  openPlanViewer(planId: string): void;
+  scrollToEnd(): void;
+  dispose(): void;
+}
+
+/** What a person writes, and its way to the agent: at once, queued or steered. */
+export interface ComposerController {
+  /** The options that a thread's next prompt will carry. */
+  optionsOf(threadId: string | null): ComposerOptions;
+  setOptions(change: ComposerOptions): void;
+  /** Puts text into the open thread's composer; `focus` puts the caret at its end. */
+  setText(text: string, options?: { focus?: boolean; caret?: number }): void;
+  focus(): void;
+  send(): Promise<void>;
+  steer(): Promise<void>;
+  stop(): Promise<void>;
+  sendPrompt(threadId: string, prompt: QueuedPrompt): Promise<void>;
+  /** Sends the thread's first queued prompt, unless a run or such a send is in flight. */
+  drainQueue(threadId: string): void;
+  steerQueued(threadId: string, prompt: QueuedPrompt): Promise<void>;
+  cancelQueued(threadId: string, promptId: string): void;
+  buildPlan(planId: string): Promise<void>;
+  chooseAnswer(question: UserInputQuestion, label: string): void;
+  submitAnswers(): Promise<void>;
+}
+
+export interface SoundController {
+  completed(): void;
+  attention(): void;
+  dispose(): void;
+}
+
+const AppContext = createContext<App | null>(null);
+export const AppProvider = AppContext.Provider;
+
+export function useApp(): App {
+  const app = useContext(AppContext);
+  if (!app) throw new Error("This component stands outside the application.");
+  return app;
+}

@@ -1,0 +1,268 @@
+// Everything the desktop UI knows, by subject. Controllers write, components select.
+import { defaultAppSettings } from "../../shared/defaults.ts";
+import type {
+  AppSettings,
+  CodexAuthStatus,
+  ComposerOptions,
+  GitHistoryCommit,
+  GitSnapshot,
+  InstallStatus,
+  MessageAttachment,
+  MessageEvent,
+  OpenCodeAuthStatus,
+  OrchestrationChild,
+  OrchestrationRun,
+  Project,
+  ProjectFileEntry,
+  ProjectSettings,
+  ProjectSetupEvent,
+  ProjectTerminalState,
+  SkillInfo,
+  SkillReference,
+  SystemTerminalOption,
+  Thread,
+  UserInputQuestion,
+  Workspace,
+} from "../../shared/records/index.ts";
+import type { ActivityEntry } from "../../shared/timeline/entries.ts";
+import type { SettingsTab } from "../windowMode.ts";
+import { makeRecordStore, makeStore } from "./store.ts";
+
+/** The lists of the core, archived entries included. */
+export interface Catalog {
+  workspaces: Workspace[];
+  projects: Project[];
+  /** Pinned first, then newest, then by title. */
+  threads: Thread[];
+  /** False until the first lists have arrived. */
+  loaded: boolean;
+  childrenByRun: Record<string, OrchestrationChild[]>;
+}
+
+export interface Selection {
+  workspaceId: string | null;
+  projectId: string | null;
+  threadId: string | null;
+}
+
+/** How a thread's last run stands, as this window knows it. */
+export type ThreadRunStatus = "idle" | "running" | "completed" | "failed";
+
+/** One prompt ready to be sent to one thread, at once or when its run has ended. */
+export interface QueuedPrompt {
+  id: string;
+  input: string;
+  attachments: MessageAttachment[];
+  skills: SkillReference[];
+  options: ComposerOptions;
+  /** On its way to the core: neither sent again nor taken back. */
+  inFlight?: boolean;
+}
+
+export interface RequestedInputAnswer {
+  selectedOption: string;
+  customValue: string;
+}
+
+/** One record per thread: run state, questions, queue, paging, marks. */
+export interface ThreadUi {
+  runStatus: ThreadRunStatus;
+  awaitingInput: boolean;
+  questions: UserInputQuestion[];
+  inputRequestId: string;
+  answers: Record<string, RequestedInputAnswer>;
+  questionIndex: number;
+  submittingAnswers: boolean;
+  queue: QueuedPrompt[];
+  sending: boolean;
+  /** The row flashes: its run has just ended. */
+  completionFlash: boolean;
+  /** A run ended that nobody has looked at yet. */
+  finished: boolean;
+  /** The short line below the title; kept over restarts. */
+  label?: string;
+  showSubthreads: boolean;
+  runs: OrchestrationRun[];
+  olderCursor?: number;
+  hasOlder: boolean;
+  loadingOlder: boolean;
+}
+
+/** One record per project. */
+export interface ProjectUi {
+  settings?: ProjectSettings;
+  terminals?: ProjectTerminalState;
+  previewUrl: string;
+  git?: GitSnapshot;
+  history: { commits: GitHistoryCommit[]; open: boolean; loading: boolean };
+  selectedGitFile: string | null;
+  gitInitFlash: boolean;
+  setupEvent?: ProjectSetupEvent;
+  files?: ProjectFileEntry[];
+  skills?: SkillInfo[];
+  showArchivedThreads: boolean;
+  /** The sidebar section as last toggled; kept over restarts. */
+  open: boolean;
+}
+
+/** The timeline of the open thread. Both lists belong to `threadId`, whatever the selection says by now. */
+export interface Conversation {
+  threadId: string | null;
+  phase: "empty" | "loading" | "ready" | "failed";
+  messages: MessageEvent[];
+  activity: ActivityEntry[];
+  /** The text of the answer that is being written right now. */
+  draft: { itemId: string; text: string; ts: string } | null;
+  /** Rows the timeline keeps; grows by what scrolling up loads. */
+  itemLimit: number;
+}
+
+export interface ComposerAttachment extends MessageAttachment {
+  id: string;
+  previewUrl: string;
+}
+
+/** What a person typed, attached, mentioned and chose: it belongs to its thread and comes back with it. */
+export interface ComposerDraft {
+  text: string;
+  attachments: ComposerAttachment[];
+  files: string[];
+  /** The options chosen for this thread; absent: the defaults of its harness. */
+  options?: ComposerOptions;
+}
+
+export interface Shell {
+  /** Narrower than 960 px: the sidebar is a drawer. */
+  narrow: boolean;
+  sidebarOpen: boolean;
+  rightPane: "none" | "preview" | "git";
+  gitPaneWidth: number;
+  maximized: boolean;
+  altHeld: boolean;
+  ctrlHeld: boolean;
+  previewPopoutOpen: boolean;
+  gitPopoutOpen: boolean;
+  codeWindowOpen: boolean;
+  /** By workspace id, or "__all__". */
+  showArchivedProjects: Record<string, boolean>;
+}
+
+/** The one dialog that is open. Its draft lives in the dialog and goes with it. */
+export type Dialog =
+  | { kind: "renameThread"; threadId: string }
+  | { kind: "projectSettings"; projectId: string }
+  | { kind: "newProject" }
+  | { kind: "importProject" }
+  | { kind: "newWorkspace" }
+  | { kind: "dependencySetup" };
+
+export interface Readiness {
+  install: InstallStatus | null;
+  codexAuth: CodexAuthStatus | null;
+  openCodeAuth: OpenCodeAuthStatus | null;
+  codexLoginBusy: boolean;
+  openCodeLoginBusy: boolean;
+  signInNoticeDismissed: boolean;
+  setupNoticeDismissed: boolean;
+  setupInstalling: boolean;
+  setupLines: string[];
+  updateVersion: string | null;
+  updateDismissed: boolean;
+  updatePending: boolean;
+}
+
+export interface SettingsState {
+  current: AppSettings;
+  loaded: boolean;
+  tab: SettingsTab;
+  systemTerminals: SystemTerminalOption[];
+  /** Skills of scope user, system and admin. */
+  appSkills: SkillInfo[];
+}
+
+export const EMPTY_THREAD: ThreadUi = Object.freeze({
+  runStatus: "idle",
+  awaitingInput: false,
+  questions: [],
+  inputRequestId: "",
+  answers: {},
+  questionIndex: 0,
+  submittingAnswers: false,
+  queue: [],
+  sending: false,
+  completionFlash: false,
+  finished: false,
+  showSubthreads: false,
+  runs: [],
+  hasOlder: false,
+  loadingOlder: false,
+}) as ThreadUi;
+
+export const EMPTY_PROJECT: ProjectUi = Object.freeze({
+  previewUrl: "",
+  history: { commits: [], open: false, loading: false },
+  selectedGitFile: null,
+  gitInitFlash: false,
+  showArchivedThreads: false,
+  open: true,
+}) as ProjectUi;
+
+export const EMPTY_DRAFT: ComposerDraft = Object.freeze({ text: "", attachments: [], files: [] }) as ComposerDraft;
+
+export const TIMELINE_ITEM_LIMIT = 300;
+
+export function createStores(settingsTab: SettingsTab) {
+  return {
+    catalog: makeStore<Catalog>({ workspaces: [], projects: [], threads: [], loaded: false, childrenByRun: {} }),
+    selection: makeStore<Selection>({ workspaceId: null, projectId: null, threadId: null }),
+    threads: makeRecordStore<ThreadUi>(EMPTY_THREAD),
+    projects: makeRecordStore<ProjectUi>(EMPTY_PROJECT),
+    conversation: makeStore<Conversation>({
+      threadId: null,
+      phase: "empty",
+      messages: [],
+      activity: [],
+      draft: null,
+      itemLimit: TIMELINE_ITEM_LIMIT,
+    }),
+    drafts: makeRecordStore<ComposerDraft>(EMPTY_DRAFT),
+    shell: makeStore<Shell>({
+      narrow: false,
+      sidebarOpen: false,
+      rightPane: "none",
+      gitPaneWidth: 520,
+      maximized: false,
+      altHeld: false,
+      ctrlHeld: false,
+      previewPopoutOpen: false,
+      gitPopoutOpen: false,
+      codeWindowOpen: false,
+      showArchivedProjects: {},
+    }),
+    dialog: makeStore<{ open: Dialog | null }>({ open: null }),
+    settings: makeStore<SettingsState>({
+      current: defaultAppSettings,
+      loaded: false,
+      tab: settingsTab,
+      systemTerminals: [],
+      appSkills: [],
+    }),
+    readiness: makeStore<Readiness>({
+      install: null,
+      codexAuth: null,
+      openCodeAuth: null,
+      codexLoginBusy: false,
+      openCodeLoginBusy: false,
+      signInNoticeDismissed: false,
+      setupNoticeDismissed: false,
+      setupInstalling: false,
+      setupLines: [],
+      updateVersion: null,
+      updateDismissed: false,
+      updatePending: false,
+    }),
+    log: makeStore<{ lines: string[] }>({ lines: [] }),
+  };
+}
+
+export type Stores = ReturnType<typeof createStores>;
