@@ -44,7 +44,7 @@ export function createFakeBridge(handlers: PartialHandlers = {}): FakeBridge {
       },
     }),
     push(namespace, subscription, event) {
-      const entry = (IPC_CHANNELS[namespace] as Record<string, { event: string }>)[subscription]!;
+      const entry = (IPC_CHANNELS[namespace] as unknown as Record<string, { event: string }>)[subscription]!;
       for (const listener of listeners.get(entry.event) ?? []) listener(event);
     },
   };
