@@ -1,0 +1,63 @@
+import { spawnSync } from "node:child_process";
+
+/**
+ * Node leaves its children alive when it ends. Children that must end with the core get a process group of their own
+ * (`detached: ownGroup`) and are remembered here; whatever they started ends with them.
+ */
+export const ownGroup = process.platform !== "win32";
+
+const remembered = new Set<number>();
+let watching = false;
+
+/** Ends the group with the core, however the core ends short of a SIGKILL. Call the answer once the child has ended. */
+export function rememberProcessGroup(pid: number): () => void {
+  watchCore();
+  remembered.add(pid);
+  return () => void remembered.delete(pid);
+}
+
+/** Sends a signal to a child and everything in its group. False when there is none any more. */
+export function signalProcessGroup(pid: number, signal: NodeJS.Signals = "SIGTERM"): boolean {
+  if (!ownGroup) return spawnSync("taskkill", ["/pid", String(pid), "/t", "/f"], { windowsHide: true }).status === 0;
+  for (const target of [-pid, pid]) {
+    try {
+      return process.kill(target, signal);
+    } catch {
+      // Not the leader of a group, or gone.
+    }
+  }
+  return false;
+}
+
+/** Asks the group to end and forces it after a moment. */
+export function endProcessGroup(pid: number, graceMs = 2000): void {
+  if (signalProcessGroup(pid, "SIGTERM") && ownGroup) {
+    setTimeout(() => signalProcessGroup(pid, "SIGKILL"), graceMs).unref();
+  }
+}
+
+function endAll(): void {
+  const pids = [...remembered].filter((pid) => signalProcessGroup(pid, "SIGTERM"));
+  remembered.clear();
+  if (pids.length === 0 || !ownGroup) return;
+  // The event loop no longer turns here: wait a moment so that they can tidy up, then force them.
+  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 150);
+  for (const pid of pids) signalProcessGroup(pid, "SIGKILL");
+}
+
+function watchCore(): void {
+  if (watching) return;
+  watching = true;
+  // Uncaught errors arrive here too.
+  process.on("exit", endAll);
+  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) {
+    const onSignal = () => {
+      // Somebody else decides how to quit; the end of that road is "exit".
+      if (process.listenerCount(signal) > 1) return;
+      endAll();
+      process.off(signal, onSignal);
+      process.kill(process.pid, signal);
+    };
+    process.on(signal, onSignal);
+  }
+}
