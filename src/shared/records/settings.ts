@@ -91,3 +91,13 @@ export interface PermissionEvaluation {
   reason: string[];
   approved: boolean;
 }
+
+/** What the HTTP service last did; `urls` are the addresses at which it can be reached. */
+export interface HttpApiServerStatus {
+  enabled: boolean;
+  host: string;
+  port: number;
+  listening: boolean;
+  urls: string[];
+  tokenConfigured: boolean;
+}
