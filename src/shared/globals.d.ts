@@ -18,3 +18,6 @@ declare class URL {
 declare function setTimeout(run: () => void, ms?: number): unknown;
 declare function clearTimeout(timer: unknown): void;
 declare function atob(text: string): string;
+declare class TextEncoder {
+  encode(text: string): Uint8Array;
+}
