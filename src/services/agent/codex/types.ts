@@ -103,6 +103,13 @@ export interface CompactionEnd {
   error?: string;
 }
 
+export interface TurnExtras {
+  /** A JSON schema that the final answer has to keep to. */
+  outputSchema?: unknown;
+  /** Replaces the instructions for the mode, the agent's own and ours; an empty text leaves them out. */
+  developerInstructions?: string;
+}
+
 /** One codex app-server child. Every operation that sends a request rejects when the request fails. */
 export interface CodexClient {
   /** True once the child has ended or `close` was called: no request works any more, make a new client. */
@@ -120,8 +127,9 @@ export interface CodexClient {
   /** `turns` is rounded down and at least 1. */
   rollbackThread(providerThreadId: string, turns: number): Promise<void>;
   /**
-   * Resolves when the agent has taken the request; the work itself goes on until `finished` resolves, which never
-   * rejects. The thread must be loaded in this client (`startOrResumeThread`).
+   * Waits for a turn that runs, which the agent would break off, and resolves when the agent has taken the request. The
+   * work itself goes on until `finished` resolves, which never rejects; a turn started meanwhile waits for it. The
+   * thread must be loaded in this client (`startOrResumeThread`).
    */
   compactThread(providerThreadId: string): Promise<{ finished: Promise<CompactionEnd> }>;
 
@@ -131,7 +139,7 @@ export interface CodexClient {
     input: CodexInputItem[],
     options: CodexRequestOptions,
     onEvent: CodexTurnCallback,
-    extras?: { outputSchema?: unknown },
+    extras?: TurnExtras,
   ): Promise<void>;
   /** Waits like a turn. */
   startReview(
