@@ -52,3 +52,12 @@ export function parseStoredActivityEvent(message: LogEntry & Pick<MessageEvent, 
   const data = read.data === undefined ? {} : { data: read.data as SessionEventData };
   return { threadId: message.threadId, type: read.type as SessionEventType, payload, ts, ...data };
 }
+
+/** Whether an agent's failure means that nobody is signed in to Codex. */
+export function isCodexAuthErrorText(text: string): boolean {
+  const lower = text.toLowerCase();
+  return (
+    lower.includes("401 unauthorized") &&
+    ["missing bearer", "authentication", "/v1/responses"].some((marker) => lower.includes(marker))
+  );
+}
