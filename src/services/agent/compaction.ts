@@ -1,0 +1,70 @@
+import { harnessHasCapability, resolveHarnessId } from "../../shared/harness/lookups.ts";
+import { normalizeCodexThreadOptions } from "../../shared/harness/options.ts";
+import type { SessionEventData, Thread } from "../../shared/records/index.ts";
+import type { CodexClient } from "./codex/types.ts";
+import { withCodexClient } from "./codex/withClient.ts";
+import type { AgentCore } from "./core.ts";
+import { buildThreadEnv } from "./env.ts";
+import { threadFolder, wantedOptions } from "./prompts.ts";
+
+const COMPACTION: SessionEventData = { provider: "codex", category: "context_compaction" };
+
+/**
+ * Lets the agent sum up the conversation so far. True once the agent has begun, or will when its run has ended: it
+ * would break off a turn in flight. Rejects when the agent refuses.
+ */
+export async function compactThread(core: AgentCore, threadId: string): Promise<boolean> {
+  const thread = core.repository.getThread(threadId);
+  if (!thread || !harnessHasCapability(resolveHarnessId(thread), "thread_compact")) return false;
+  const providerThreadId = core.repository.getProviderThreadId(threadId, resolveHarnessId(thread));
+  if (!providerThreadId) return false;
+
+  const waits = core.queue.busy(threadId);
+  const { promise: begun, resolve, reject } = Promise.withResolvers<void>();
+  const compact = async (client: CodexClient, id: string) => {
+    const { finished } = await client.compactThread(id);
+    core.events.progress(threadId, "Context compaction started", { ...COMPACTION, phase: "running" });
+    resolve();
+    const { error } = await finished;
+    const payload = error ? `Context compaction failed: ${error}` : "Context compaction finished";
+    core.events.progress(threadId, payload, { ...COMPACTION, phase: "completed" });
+  };
+  core.queue.add(
+    threadId,
+    async (signal) => {
+      try {
+        const runtime = core.runtimes.getCodex(threadId);
+        if (runtime) await compact(runtime.appServer, runtime.providerThreadId);
+        else await withOwnClient(core, thread, providerThreadId, signal, compact);
+      } catch (error) {
+        if (waits) core.logError("The conversation could not be compacted", error);
+        reject(error);
+      }
+    },
+    resolve,
+  );
+  if (waits) begun.catch(() => {});
+  else await begun;
+  return true;
+}
+
+/** A thread without a live agent gets one for this alone. It must have resumed the conversation to compact it. */
+async function withOwnClient(
+  core: AgentCore,
+  thread: Thread,
+  providerThreadId: string,
+  signal: AbortSignal,
+  compact: (client: CodexClient, providerThreadId: string) => Promise<void>,
+): Promise<void> {
+  const env = buildThreadEnv(core.repository, thread.id, thread.projectId, "codex");
+  const options = normalizeCodexThreadOptions(threadFolder(core, thread) ?? "", wantedOptions(core, thread.id));
+  await withCodexClient(thread.id, env, async (client) => {
+    const close = () => client.close();
+    signal.addEventListener("abort", close);
+    try {
+      await compact(client, await client.startOrResumeThread(providerThreadId, options));
+    } finally {
+      signal.removeEventListener("abort", close);
+    }
+  });
+}

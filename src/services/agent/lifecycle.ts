@@ -1,0 +1,60 @@
+import { setTimeout as sleep } from "node:timers/promises";
+import type { AgentCore } from "./core.ts";
+
+/** How long quitting waits for agents to end. */
+const QUIT_MS = 3000;
+
+/** Ends whatever the thread's agent does, also when it is only starting. False when there is nothing to end. */
+export function stopThread(core: AgentCore, threadId: string): boolean {
+  const { repository, permissionEngine, events, queue, runtimes } = core;
+  // The runs first: the end of their agent is no failure then.
+  const dropped = queue.drop(threadId);
+  const canceled = runtimes.cancelStarts(threadId);
+  const runtime = runtimes.registered(threadId);
+  if (!dropped && !canceled && !runtime) return false;
+  try {
+    if (runtime) runtimes.remove(runtime);
+  } catch (error) {
+    core.logError("A session could not be stopped", error);
+    repository.setThreadErrored(threadId);
+    events.emit(threadId, "stderr", "Failed to stop session", { phase: "failed" });
+    return false;
+  }
+  repository.stopSession(threadId);
+  permissionEngine.clearThreadApprovals(threadId);
+  if (runtime?.kind === "pty") events.emit(threadId, "status", "Session stopped", { phase: "stopped" });
+  else events.emit(threadId, "status", "Codex app server session stopped", { provider: "codex", phase: "stopped" });
+  return true;
+}
+
+/** Ends the agents without a word: nobody will read it. */
+export function disposeThreads(core: AgentCore, given: string[]): void {
+  const threadIds = new Set(given.flatMap((threadId) => core.repository.listThreadFamily(threadId)));
+  core.orchestration.forget(threadIds);
+  core.events.forget(threadIds);
+  for (const threadId of threadIds) {
+    endAgent(core, threadId);
+    core.permissionEngine.clearThreadApprovals(threadId);
+  }
+}
+
+export async function shutdown(core: AgentCore): Promise<void> {
+  core.closing = true;
+  core.orchestration.close();
+  const runs = core.queue.settled();
+  for (const threadId of [...core.runtimes.threadIds(), ...core.queue.threadIds()]) endAgent(core, threadId);
+  const ended = Promise.all([runs, core.runtimes.left(), ...core.background]);
+  await Promise.race([ended, sleep(QUIT_MS, undefined, { ref: false })]);
+  await core.repository.flushPendingFileWrites();
+}
+
+function endAgent(core: AgentCore, threadId: string): void {
+  core.queue.drop(threadId);
+  core.runtimes.cancelStarts(threadId);
+  const runtime = core.runtimes.registered(threadId);
+  try {
+    if (runtime) core.runtimes.remove(runtime);
+  } catch (error) {
+    core.logError("A session could not be stopped", error);
+  }
+}
