@@ -95,6 +95,19 @@ export function messageOperations(database: DatabaseSync, threadsDir: string) {
     return { id, threadId, role, content, ...(attachments && { attachments }), ts, streamSeq };
   }
 
+  /**
+   * Writes without waiting for the disk, which would hold up the core at each piece of agent output. Only a power cut
+   * can lose such an entry; every other write waits and takes all earlier ones with it.
+   */
+  function storeSoon(message: NewMessage): MessageEvent {
+    database.exec("PRAGMA synchronous = NORMAL");
+    try {
+      return store(message);
+    } finally {
+      database.exec("PRAGMA synchronous = FULL");
+    }
+  }
+
   function mirror(threadId: string, messages: MessageEvent[]): void {
     const lines = messages.map((message) => `${JSON.stringify(message)}\n`);
     files.append(threadDataPaths(threadsDir, threadId).eventsPath, lines.join(""));
@@ -109,7 +122,7 @@ export function messageOperations(database: DatabaseSync, threadsDir: string) {
     nextStreamSequence,
 
     appendMessage(message: NewMessage): MessageEvent {
-      const stored = store(message);
+      const stored = message.role === "user" ? store(message) : storeSoon(message);
       mirror(stored.threadId, [stored]);
       return stored;
     },

@@ -37,7 +37,8 @@ const TABLES = `
     created_at TEXT NOT NULL,
     updated_at TEXT NOT NULL,
     archived_at TEXT,
-    pinned_at TEXT
+    pinned_at TEXT,
+    last_message_at TEXT
   );
   CREATE TABLE IF NOT EXISTS sessions (
     thread_id TEXT PRIMARY KEY REFERENCES threads(id) ON DELETE CASCADE,
@@ -140,7 +141,7 @@ const ADDED_COLUMNS: Record<string, Record<string, string>> = {
     subthread_policy_override: "TEXT",
   },
   message_events: { attachments_json: "TEXT", turn_id: "TEXT" },
-  threads: { parent_thread_id: "TEXT", color: "TEXT", pinned_at: "TEXT" },
+  threads: { parent_thread_id: "TEXT", color: "TEXT", pinned_at: "TEXT", last_message_at: "TEXT" },
   projects: {
     workspace_id: "TEXT",
     color: `TEXT NOT NULL DEFAULT '${DEFAULT_COLOR}'`,
@@ -161,6 +162,16 @@ const INDEXES = `
   CREATE INDEX IF NOT EXISTS idx_orchestration_children_run ON thread_orchestration_children(run_id, updated_at DESC);
   CREATE INDEX IF NOT EXISTS idx_project_settings_updated ON project_settings(updated_at DESC);
   CREATE INDEX IF NOT EXISTS idx_projects_workspace_updated ON projects(workspace_id, updated_at DESC);`;
+
+/** Thread lists are ordered by the newest prompt or answer; looking it up for each thread would take too long. */
+const LAST_MESSAGE = `
+  CREATE TRIGGER IF NOT EXISTS message_events_last_message AFTER INSERT ON message_events
+  WHEN new.role IN ('user', 'assistant') BEGIN
+    UPDATE threads SET last_message_at = max(coalesce(last_message_at, ''), new.ts) WHERE id = new.thread_id;
+  END;`;
+const FIND_LAST_MESSAGES = `
+  UPDATE threads SET last_message_at =
+    (SELECT max(ts) FROM message_events WHERE thread_id = threads.id AND role IN ('user', 'assistant'));`;
 
 /** Makes sure that there is a workspace, and gives the id of the first one. */
 export function ensureWorkspace(database: DatabaseSync): string {
@@ -190,6 +201,8 @@ function bringUpToDate(database: DatabaseSync, version: number): void {
     }
   }
   database.exec(INDEXES);
+  database.exec(LAST_MESSAGE);
+  if (version < 1) database.exec(FIND_LAST_MESSAGES);
   database.prepare("UPDATE projects SET color = ? WHERE color IS NULL OR trim(color) = ''").run(DEFAULT_COLOR);
   const workspaceId = ensureWorkspace(database);
   database

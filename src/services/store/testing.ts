@@ -17,7 +17,9 @@ export function memorySecrets(token = ""): SecretStore {
 export interface TemporaryRepository {
   repository: Repository;
   userData: string;
-  /** Ends the repository and opens another one on the same data, as a restart of the core would. */
+  /** Opens the same data anew once the repository is closed. */
+  open(): Repository;
+  /** Both at once, as a restart of the core would. */
   reopen(): Promise<Repository>;
   remove(): Promise<void>;
 }
@@ -28,10 +30,13 @@ export function temporaryRepository(secrets = memorySecrets()): TemporaryReposit
   const temporary: TemporaryRepository = {
     repository: openRepository(userData, secrets),
     userData,
-    async reopen() {
-      await temporary.repository.close();
+    open() {
       temporary.repository = openRepository(userData, secrets);
       return temporary.repository;
+    },
+    async reopen() {
+      await temporary.repository.close();
+      return temporary.open();
     },
     async remove() {
       await temporary.repository.close();

@@ -23,36 +23,72 @@ export interface ThreadUpdate {
   pinned?: boolean;
 }
 
-const THREAD = `id, project_id AS projectId, parent_thread_id AS parentThreadId, title, provider AS harnessId, provider,
-  status, created_at AS createdAt, updated_at AS updatedAt, archived_at AS archivedAt, nullif(color, '') AS color,
-  nullif(pinned_at, '') AS pinnedAt`;
+const THREAD = `id, project_id, parent_thread_id, title, color, provider, status, created_at, updated_at, archived_at,
+  pinned_at, last_message_at`;
 
-/** Two index seeks a thread find the newest prompt and the newest answer; activity never moves a thread. */
-const NEWEST = (role: string) =>
-  `coalesce((SELECT max(ts) FROM message_events WHERE thread_id = threads.id AND role = '${role}'), '')`;
-const listing = (condition: string) => `
-  SELECT ${THREAD}, coalesce(nullif(max(${NEWEST("user")}, ${NEWEST("assistant")}), ''), updated_at) AS activeAt
-  FROM threads WHERE ${condition} ORDER BY activeAt DESC`;
+type Row = [
+  id: string,
+  projectId: string,
+  parentThreadId: string | null,
+  title: string,
+  color: string | null,
+  provider: string,
+  status: string,
+  createdAt: string,
+  updatedAt: string,
+  archivedAt: string | null,
+  pinnedAt: string | null,
+  lastMessageAt: string | null,
+];
+
+/** Lists hold thousands of threads: rows as arrays and a plain literal take half the time of anything general. */
+function toThread(row: unknown): Thread {
+  const [id, projectId, parentThreadId, title, color, provider, status, createdAt, updatedAt, archivedAt, pinnedAt] =
+    row as Row;
+  const harnessId = isHarnessId(provider) ? provider : "codex";
+  const thread: Thread = {
+    id,
+    projectId,
+    title,
+    harnessId,
+    provider: harnessId,
+    status: status as ThreadStatus,
+    createdAt,
+    updatedAt,
+  };
+  if (parentThreadId) thread.parentThreadId = parentThreadId;
+  if (archivedAt) thread.archivedAt = archivedAt;
+  if (color) thread.color = color;
+  if (pinnedAt) thread.pinnedAt = pinnedAt;
+  return thread;
+}
+
+/** In lists a thread's time is that of its newest prompt or answer. */
+function toListedThread(row: unknown): Thread {
+  const thread = toThread(row);
+  thread.updatedAt = (row as Row)[11] || thread.updatedAt;
+  return thread;
+}
 
 /** A thread and everything that was forked or split off from it, at any depth. */
 const FAMILY = `WITH RECURSIVE family(id) AS (
   SELECT id FROM threads WHERE id = ? UNION SELECT threads.id FROM threads JOIN family ON parent_thread_id = family.id)`;
 
-function toThread(row: object): Thread {
-  const thread = toRecord<Thread>(row);
-  if (!isHarnessId(thread.provider)) thread.harnessId = thread.provider = "codex";
-  return thread;
-}
-
 /** Conversations, their latest agent process, and the ids that agents gave them. */
 export function threadOperations(database: DatabaseSync, onDeleted: (threadId: string) => void) {
-  const lists = {
-    all: database.prepare(listing("1")),
-    active: database.prepare(listing("archived_at IS NULL")),
-    allOfProject: database.prepare(listing("project_id = ?")),
-    activeOfProject: database.prepare(listing("project_id = ? AND archived_at IS NULL")),
+  const threads = (rest: string) => {
+    const statement = database.prepare(`SELECT ${THREAD} FROM threads WHERE ${rest}`);
+    statement.setReturnArrays(true);
+    return statement;
   };
-  const byId = database.prepare(`SELECT ${THREAD} FROM threads WHERE id = ?`);
+  const byActivity = "ORDER BY coalesce(last_message_at, updated_at) DESC";
+  const lists = {
+    all: threads(`1 ${byActivity}`),
+    active: threads(`archived_at IS NULL ${byActivity}`),
+    allOfProject: threads(`project_id = ? ${byActivity}`),
+    activeOfProject: threads(`project_id = ? AND archived_at IS NULL ${byActivity}`),
+  };
+  const byId = threads("id = ?");
   const insert = database.prepare(
     `INSERT INTO threads (id, project_id, parent_thread_id, title, provider, status, created_at, updated_at)
      VALUES (?, ?, ?, ?, ?, 'created', ?, ?)`,
@@ -130,7 +166,7 @@ export function threadOperations(database: DatabaseSync, onDeleted: (threadId: s
       const rows = projectId
         ? (includeArchived ? lists.allOfProject : lists.activeOfProject).all(projectId)
         : (includeArchived ? lists.all : lists.active).all();
-      return rows.map(({ activeAt, ...row }) => toThread({ ...row, updatedAt: activeAt }));
+      return rows.map(toListedThread);
     },
 
     createThread({ projectId, title, parentThreadId, harnessId, provider }: NewThread): Thread {
