@@ -1,26 +1,50 @@
 // Every piece in every state, for development: `node_modules/.bin/vite src/ui`, then /gallery.html?theme=linen.
-import { Play, Plus, Search, Settings } from "lucide-react";
+import { ChevronDown, FilePen, Pencil, Pin, Play, Plus, Search, Settings, Trash2 } from "lucide-react";
 import { type ReactNode, useState } from "react";
 import { createRoot } from "react-dom/client";
+import { workspaceColorPalette } from "../shared/colors.ts";
 import { themeOptions } from "../shared/defaults.ts";
+import { HARNESS_DESCRIPTORS } from "../shared/harness/catalogue.ts";
+import { MODEL_PROVIDERS } from "../shared/harness/providers.ts";
 import type { Theme } from "../shared/records/index.ts";
 import {
+  AppIcon,
   applyTheme,
+  askConfirm,
+  askText,
   Badge,
   Button,
   Checkbox,
+  ColorSwatchRow,
+  contextMenuPoint,
+  DiffBlock,
   Dot,
+  DurationLabel,
   EmptyState,
   Field,
+  FoldCard,
+  HarnessBadge,
   IconButton,
   installTooltips,
   KeyCap,
   LineCounts,
+  Markdown,
+  Menu,
+  MenuHeading,
+  MenuItem,
+  MenuSeparator,
+  Modal,
+  ModelProviderIcon,
+  type Point,
+  Popover,
+  Select,
   SettingsToggle,
+  ShellCommandTokens,
   Spinner,
   Tabs,
   TextArea,
   TextField,
+  VirtualList,
 } from "./index.ts";
 import "./gallery.css";
 
@@ -151,6 +175,235 @@ function Marks() {
   );
 }
 
+function Overlays() {
+  const [choice, setChoice] = useState<string>("workspace-write");
+  const [color, setColor] = useState<string | undefined>("#2563EB");
+  const [menu, setMenu] = useState<Element | Point | null>(null);
+  const [popover, setPopover] = useState<Element | null>(null);
+  const [dialog, setDialog] = useState(false);
+  const [answer, setAnswer] = useState("");
+  const note = (text: unknown) => setAnswer(JSON.stringify(text));
+  return (
+    <Show title="Menus and dialogs">
+      <Select
+        label="Sandbox mode"
+        value={choice}
+        onChange={setChoice}
+        options={[
+          { value: "read-only", label: "Read only", description: "Looks, but changes nothing" },
+          { value: "workspace-write", label: "Read + Write", description: "Changes files of the project" },
+          { value: "danger-full-access", label: "Full access", description: "No limits at all" },
+          { value: "none", label: "Not offered here", disabled: true },
+        ]}
+      />
+      <Select label="Empty" value={undefined} options={[]} onChange={note} />
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: a place to press the right button */}
+      <div className="gallery-row" onContextMenu={(event) => setMenu(contextMenuPoint(event))}>
+        <Button aria-expanded={Boolean(menu)} onClick={(event) => setMenu(menu ? null : event.currentTarget)}>
+          Open menu <ChevronDown />
+        </Button>
+        <Button onClick={(event) => setPopover(popover ? null : event.currentTarget)}>Open popover</Button>
+        <Button onClick={() => setDialog(true)}>Open dialog</Button>
+        <Button
+          onClick={async () =>
+            note(
+              await askConfirm({
+                title: "Delete thread?",
+                message: "Its messages and sub-threads are deleted for good.",
+                confirmLabel: "Delete",
+                danger: true,
+              }),
+            )
+          }
+        >
+          Ask
+        </Button>
+        <Button onClick={async () => note(await askText({ title: "Rename thread", label: "Title", value: "Limits" }))}>
+          Ask for text
+        </Button>
+        <output>{answer}</output>
+      </div>
+      <ColorSwatchRow
+        label="Thread color"
+        swatchLabel="Set thread color"
+        colors={workspaceColorPalette}
+        value={color}
+        onChange={setColor}
+        clearLabel="Default color"
+        onClear={() => setColor(undefined)}
+      />
+      {menu && (
+        <Menu label="Thread" anchor={menu} onClose={() => setMenu(null)}>
+          <MenuItem icon={<Pencil />} hint="F2" onSelect={() => note("rename")}>
+            Rename
+          </MenuItem>
+          <MenuItem icon={<Pin />} onSelect={() => note("pin")}>
+            Pin
+          </MenuItem>
+          <MenuItem disabled onSelect={() => note("fork")}>
+            Fork
+          </MenuItem>
+          <MenuSeparator />
+          <MenuHeading>Sort by</MenuHeading>
+          <MenuItem checked onSelect={() => note("newest")}>
+            Newest
+          </MenuItem>
+          <MenuItem checked={false} onSelect={() => note("title")}>
+            Title
+          </MenuItem>
+          <MenuSeparator />
+          <ColorSwatchRow
+            label="Color"
+            swatchLabel="Set color"
+            colors={workspaceColorPalette}
+            value={color}
+            onChange={setColor}
+          />
+          <MenuSeparator />
+          <MenuItem danger icon={<Trash2 />} onSelect={() => note("delete")}>
+            Delete
+          </MenuItem>
+        </Menu>
+      )}
+      {popover && (
+        <Popover anchor={popover} align="end" className="gallery-popover" onClose={() => setPopover(null)}>
+          <VirtualList
+            count={5000}
+            rowHeight={30}
+            renderRow={(index) => (
+              <div key={index} className="gallery-line">
+                feature/branch-{index}
+              </div>
+            )}
+          />
+          <Select label="Sort" value="name" options={[{ value: "name", label: "By name" }]} onChange={note} />
+        </Popover>
+      )}
+      {dialog && (
+        <Modal
+          title="Project Settings"
+          onClose={() => setDialog(false)}
+          footerStart={
+            <Button size="large" kind="danger">
+              Remove Project
+            </Button>
+          }
+          footer={
+            <>
+              <Button size="large" onClick={() => setDialog(false)}>
+                Cancel
+              </Button>
+              <Button size="large" kind="primary">
+                Save
+              </Button>
+            </>
+          }
+        >
+          <Field label="Project name">
+            <TextField autoFocus value="atlas-api" onChange={note} />
+          </Field>
+          <Select label="Workspace" value="a" options={[{ value: "a", label: "Default" }]} onChange={note} />
+        </Modal>
+      )}
+    </Show>
+  );
+}
+
+function Brands() {
+  return (
+    <Show title="Brands">
+      <div className="gallery-row">
+        <AppIcon />
+        <AppIcon theme="linen" />
+        <AppIcon size={48} />
+        <AppIcon size={48} theme="linen" />
+        {HARNESS_DESCRIPTORS.map((harness) => (
+          <HarnessBadge key={harness.id} harness={harness} />
+        ))}
+      </div>
+      <div className="gallery-row">
+        {Object.values(MODEL_PROVIDERS).map((provider) => (
+          <Badge key={provider.id}>
+            <ModelProviderIcon providerId={provider.id} /> {provider.label}
+          </Badge>
+        ))}
+      </div>
+    </Show>
+  );
+}
+
+const answer = `# Limits per tenant
+
+Limits now follow the tenant; requests without one still count by address. See [the guide](https://example.com/limits), or [this](javascript:alert(1)).
+
+- \`X-RateLimit-*\` keep their names and now describe the tenant's bucket.
+- A tenant that changes plan gets its new size at the **next refill**.
+  1. First the bucket
+  2. then the _header_
+
+\`\`\`ts
+const key = request.tenant?.id ?? request.ip;
+const bucket = buckets.get(key) ?? refill(options, now());
+\`\`\`
+
+> Old clients keep working.
+
+- [x] Header names
+- [ ] Changelog
+
+| Plan | Requests | Window |
+| --- | --- | --- |
+| Free | 60 | 1 min |
+| Team | 600 | 1 min |
+
+<b onclick="alert(1)">HTML stays text</b>`;
+
+const diff = `diff --git a/src/gateway/limiter.ts b/src/gateway/limiter.ts
+--- a/src/gateway/limiter.ts
++++ b/src/gateway/limiter.ts
+@@ -12,9 +12,14 @@ export function limiter(options: LimiterOptions) {
+   const buckets = new Map<string, Bucket>()
+-  const key = request.ip
++  const key = request.tenant?.id ?? request.ip
++  const bucket = buckets.get(key) ?? refill(options, now())
+   if (bucket.tokens < 1) return tooMany(bucket.resetAt)`;
+
+const longDiff = Array.from({ length: 3000 }, (_, at) => `${"+- "[at % 3]} line ${at}`).join("\n");
+
+function Content() {
+  const [opened, setOpened] = useState("");
+  const [open, setOpen] = useState(true);
+  return (
+    <>
+      <Show title="Markdown" wide>
+        <Markdown content={answer} onOpenLink={setOpened} />
+        <output>{opened}</output>
+      </Show>
+      <Show title="Diff" wide>
+        <FoldCard
+          icon={<FilePen />}
+          title="Edited src/gateway/limiter.ts"
+          extra={<LineCounts added={18} removed={6} />}
+          open={open}
+          onToggle={setOpen}
+        >
+          <DiffBlock diff={diff} hideFileHeader />
+        </FoldCard>
+        <DiffBlock diff={diff} markFileHeaders />
+        <DiffBlock diff={longDiff} />
+      </Show>
+      <Show title="Command and duration" wide>
+        <div className="gallery-row">
+          <code>
+            <ShellCommandTokens command={`rg -n "rate limit" ./src $HOME/notes | sort > out.txt`} />
+          </code>
+          <DurationLabel ms={11_000} />
+        </div>
+      </Show>
+    </>
+  );
+}
+
 function Gallery() {
   const [theme, setTheme] = useState((new URLSearchParams(location.search).get("theme") as Theme) ?? "midnight");
   applyTheme(theme);
@@ -162,6 +415,9 @@ function Gallery() {
         <Fields />
         <Choices />
         <Marks />
+        <Overlays />
+        <Brands />
+        <Content />
       </div>
     </main>
   );

@@ -11,7 +11,7 @@ export interface Tab<Value extends string> {
 
 export interface TabsProps<Value extends string> {
   tabs: readonly Tab<Value>[];
-  value: NoInfer<Value>;
+  value: Value;
   onChange(value: NoInfer<Value>): void;
   /** What the choice is about, for assistive technology. */
   label: string;

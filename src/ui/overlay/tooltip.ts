@@ -1,11 +1,7 @@
+import { formatTooltipText } from "../../shared/hotkeys.ts";
 import "./tooltip.css";
 
 export type TooltipSide = "below" | "above";
-
-/** The text of a tooltip: title, description and shortcut, a line each. */
-export function formatTooltipText(title: string, description?: string, shortcut?: string): string {
-  return [title, description, shortcut && `Shortcut: ${shortcut}`].filter(Boolean).join("\n");
-}
 
 /** The attributes that give an element a tooltip: `<div {...tooltip("Sync", "Pull, then push")}>`. */
 export function tooltip(title: string, description?: string, shortcut?: string, side: TooltipSide = "below") {

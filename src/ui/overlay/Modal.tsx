@@ -1,0 +1,77 @@
+import { X } from "lucide-react";
+import { type ReactNode, useId, useRef } from "react";
+import { createPortal } from "react-dom";
+import { IconButton } from "../controls/Button.tsx";
+import { classes } from "../controls/classes.ts";
+import { useLayer } from "./layers.ts";
+import "./modal.css";
+
+export interface ModalProps {
+  title: ReactNode;
+  /** Asked for by the close button, Escape and a press outside. */
+  onClose(): void;
+  /** Makes the dialog a form: Enter in a field and its button of type "submit" end here. */
+  onSubmit?(): void;
+  /** Buttons at the lower right; what stands in `footerStart` goes to the left. */
+  footer?: ReactNode;
+  footerStart?: ReactNode;
+  size?: "small" | "normal" | "large";
+  /** Keeps a press outside from closing a dialog in which somebody may have typed. */
+  closeOnPress?: boolean;
+  className?: string;
+  children?: ReactNode;
+}
+
+/** A dialog over the window, open while it is rendered. Give the first field `autoFocus`. */
+export function Modal(props: ModalProps) {
+  const { title, onClose, onSubmit, footer, footerStart, size = "normal", closeOnPress, className, children } = props;
+  const box = useRef<HTMLDivElement>(null);
+  const heading = useId();
+  useLayer(box, { modal: true, closeOnPress, onClose });
+
+  const content = (
+    <>
+      <header className="modal-header">
+        <h2 id={heading}>{title}</h2>
+        <IconButton label="Close" onClick={onClose}>
+          <X />
+        </IconButton>
+      </header>
+      <div className="modal-body">{children}</div>
+      {(footer || footerStart) && (
+        <footer className="modal-footer">
+          {footerStart}
+          <span className="modal-footer-space" />
+          {footer}
+        </footer>
+      )}
+    </>
+  );
+  return createPortal(
+    <div className="modal-backdrop">
+      <div
+        ref={box}
+        role="dialog"
+        aria-modal="true"
+        aria-labelledby={heading}
+        tabIndex={-1}
+        className={classes("modal", `modal-${size}`, className)}
+      >
+        {onSubmit ? (
+          <form
+            onSubmit={(event) => {
+              event.preventDefault();
+              event.stopPropagation();
+              onSubmit();
+            }}
+          >
+            {content}
+          </form>
+        ) : (
+          content
+        )}
+      </div>
+    </div>,
+    document.body,
+  );
+}
