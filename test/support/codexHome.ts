@@ -4,8 +4,11 @@ import { join, resolve, sep } from "node:path";
 
 export interface CodexHome {
   path: string;
-  /** Lay it over the environment of the program that starts codex, or of the core itself. */
-  env: { CODEX_HOME: string; NO_PROXY: string; no_proxy: string };
+  /**
+   * Lay it over the environment of the program that starts codex, or of the core itself. The home folder is part of it:
+   * what the user's own shell start-up files print would end up in the output of the agent's commands.
+   */
+  env: { CODEX_HOME: string; HOME: string; NO_PROXY: string; no_proxy: string };
   remove(): void;
 }
 
@@ -32,10 +35,11 @@ request_max_retries = 0
 stream_max_retries = 0
 `,
   );
+  writeFileSync(join(path, ".gitconfig"), "[user]\nname = Tester\nemail = tester@example.com\n");
   const direct = "127.0.0.1,localhost";
   return {
     path,
-    env: { CODEX_HOME: path, NO_PROXY: direct, no_proxy: direct },
+    env: { CODEX_HOME: path, HOME: path, NO_PROXY: direct, no_proxy: direct },
     remove: () => rmSync(path, { recursive: true, force: true, maxRetries: 5, retryDelay: 50 }),
   };
 }

@@ -65,7 +65,11 @@ export const PROVIDER_ADAPTERS: Readonly<Record<HarnessId, ProviderAdapter>> = {
     ...createAdapter("cursor", "", "cursor-agent"),
     getInstallCommand: () => ({
       command: "sh",
-      args: ["-lc", 'script=$(curl -fsS https://cursor.com/install) && [ -n "$script" ] && printf %s "$script" | bash'],
+      // Some networks answer with a page of their own: only a script is run.
+      args: [
+        "-lc",
+        'script=$(curl -fsS https://cursor.com/install) && case "$script" in "#!"*) printf %s "$script" | bash ;; *) exit 1 ;; esac',
+      ],
     }),
     getRunCommand: ({ binaryOverride, options }) => {
       const invocation = cursorInvocation(binaryOverride);
