@@ -16,17 +16,14 @@ export function rememberProcessGroup(pid: number): () => void {
   return () => void remembered.delete(pid);
 }
 
-/** Sends a signal to a child and everything in its group. False when there is none any more. */
+/** Sends a signal to everything in a child's own group. False when nothing of it is left. */
 export function signalProcessGroup(pid: number, signal: NodeJS.Signals = "SIGTERM"): boolean {
   if (!ownGroup) return spawnSync("taskkill", ["/pid", String(pid), "/t", "/f"], { windowsHide: true }).status === 0;
-  for (const target of [-pid, pid]) {
-    try {
-      return process.kill(target, signal);
-    } catch {
-      // Not the leader of a group, or gone.
-    }
+  try {
+    return process.kill(-pid, signal);
+  } catch {
+    return false;
   }
-  return false;
 }
 
 /** Asks the group to end and forces it after a moment. */

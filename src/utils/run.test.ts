@@ -59,6 +59,11 @@ describe("command runner", () => {
     expect(result).toMatchObject({ code: null, failure: "sh did not end within 0.3 seconds." });
     expect(isAlive(Number(result.stdout))).toBe(false);
   });
+
+  it.skipIf(process.platform !== "linux")("does not wait for what left its group with the pipes", async () => {
+    const result = await run("sh", ["-c", "setsid sleep 3 & echo done"], { timeoutMs: 300 });
+    expect(result).toMatchObject({ code: null, stdout: "done\n" });
+  });
 });
 
 describe.skipIf(process.platform !== "linux")("children that must end with the core", () => {

@@ -94,7 +94,9 @@ export function run(program: string, args: readonly string[] = [], options: RunO
       failure ??= reason;
       endProcessGroup(child.pid);
       // Something that left the group may hold the pipes open; nobody waits for it.
-      child.once("exit", () => setTimeout(() => [child.stdout, child.stderr].map((pipe) => pipe?.destroy()), 100));
+      const letGo = () => void setTimeout(() => [child.stdout, child.stderr].map((pipe) => pipe?.destroy()), 100);
+      if (child.exitCode !== null || child.signalCode !== null) letGo();
+      else child.once("exit", letGo);
     };
     const timer =
       timeoutMs === undefined

@@ -37,7 +37,7 @@ export function createRepository(database: DatabaseSync, paths: AppPaths, secret
     /** Writes what is pending and lets go of the database. Nothing else may be called afterwards. */
     async close(): Promise<void> {
       await messages.flushPendingFileWrites();
-      database.close();
+      if (database.isOpen) database.close();
     },
   };
 }

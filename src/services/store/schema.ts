@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { chmodSync, closeSync, openSync } from "node:fs";
+import { chmodSync, existsSync, writeFileSync } from "node:fs";
 import { DatabaseSync } from "node:sqlite";
 import { DEFAULT_COLOR } from "../../shared/defaults.ts";
 import { inTransaction, now } from "./sql.ts";
@@ -219,7 +219,7 @@ export function initializeDatabase(dbPath: string): DatabaseSync {
   let database: DatabaseSync | undefined;
   try {
     // SQLite gives its side files the mode of the database.
-    closeSync(openSync(dbPath, "a", 0o600));
+    if (!existsSync(dbPath)) writeFileSync(dbPath, "", { mode: 0o600 });
     chmodSync(dbPath, 0o600);
     database = new DatabaseSync(dbPath);
     database.exec("PRAGMA locking_mode = EXCLUSIVE");

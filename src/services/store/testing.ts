@@ -26,7 +26,8 @@ export interface TemporaryRepository {
 
 /** A real store in a folder of its own, for tests: `const { repository, remove } = temporaryRepository()`. */
 export function temporaryRepository(secrets = memorySecrets()): TemporaryRepository {
-  const userData = mkdtempSync(join(tmpdir(), "vantorel-store-"));
+  const folder = mkdtempSync(join(tmpdir(), "vantorel-store-"));
+  const userData = join(folder, "data");
   const temporary: TemporaryRepository = {
     repository: openRepository(userData, secrets),
     userData,
@@ -40,7 +41,7 @@ export function temporaryRepository(secrets = memorySecrets()): TemporaryReposit
     },
     async remove() {
       await temporary.repository.close();
-      await rm(userData, { recursive: true, force: true });
+      await rm(folder, { recursive: true, force: true });
     },
   };
   return temporary;
