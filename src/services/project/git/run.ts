@@ -1,0 +1,76 @@
+import { DOUBLE_QUOTED_QUOTE, quotePosixShell } from "../../../utils/quote.ts";
+import { run } from "../../../utils/run.ts";
+import { type Environment, withRuntimePath } from "../../../utils/searchPath.ts";
+
+export interface GitRunResult {
+  ok: boolean;
+  /** The exit code; 1 when git could not be started or was killed. */
+  code: number;
+  /** Trimmed, like `stderr`. */
+  stdout: string;
+  stderr: string;
+}
+
+export interface GitRunOptions {
+  /** The command only looks: it takes no locks that an agent's own git could trip over, and prints for a parser. */
+  read?: boolean;
+  /** The command can lose work: it runs in `cwd` even if the user's login profile changes the folder. */
+  destructive?: boolean;
+  /** Paths are names, not patterns: "[id].tsx" never means "i.tsx". Not for commands that run hooks: they inherit it. */
+  literalPaths?: boolean;
+  /** Output of which the caller needs no more characters than this: git is ended then, and has succeeded. */
+  enoughOutput?: number;
+}
+
+/**
+ * Runs git to its end. Never fails: whatever goes wrong is in the result. Outside Windows a login shell starts it, so
+ * that git finds what the user's terminal finds (credential helpers, hooks' programs, keys).
+ */
+export async function runGit(cwd: string, args: readonly string[], options: GitRunOptions = {}): Promise<GitRunResult> {
+  const [program, programArgs] = process.platform === "win32" ? ["git", args] : inLoginShell(cwd, args, options);
+  const enough = new AbortController();
+  let length = 0;
+  const { code, stdout, stderr, failure } = await run(program, programArgs, {
+    cwd,
+    env: withRuntimePath({ ...process.env, ...environmentFor(options) }),
+    ...(options.enoughOutput && {
+      signal: enough.signal,
+      onData: (text: string) => {
+        length += text.length;
+        if (length > options.enoughOutput!) enough.abort();
+      },
+    }),
+  });
+  if (enough.signal.aborted) return { ok: true, code: 0, stdout: stdout.trim(), stderr: stderr.trim() };
+  return { ok: code === 0, code: code ?? 1, stdout: stdout.trim(), stderr: (failure ?? stderr).trim() };
+}
+
+function inLoginShell(cwd: string, args: readonly string[], { destructive }: GitRunOptions): [string, string[]] {
+  const quote = (token: string) => quotePosixShell(token, DOUBLE_QUOTED_QUOTE);
+  const command = ["git", ...args].map(quote).join(" ");
+  return [process.env.SHELL?.trim() || "/bin/bash", ["-lc", destructive ? `cd ${quote(cwd)} && ${command}` : command]];
+}
+
+/** Settings that decorate output for people; a parser would stumble over them. */
+const PLAIN_OUTPUT = {
+  "color.ui": "never",
+  "color.diff": "never",
+  "log.decorate": "no",
+  "log.showSignature": "false",
+};
+
+function environmentFor({ read, literalPaths }: GitRunOptions): Environment {
+  // Nobody sits at a terminal to answer: a missing password is a failure, unless a dialog can ask for it.
+  const env: Environment = { GIT_TERMINAL_PROMPT: "0", SSH_ASKPASS_REQUIRE: "force" };
+  if (literalPaths) env.GIT_LITERAL_PATHSPECS = "1";
+  if (read) {
+    env.GIT_OPTIONAL_LOCKS = "0";
+    let count = Number(process.env.GIT_CONFIG_COUNT) || 0;
+    for (const [key, value] of Object.entries(PLAIN_OUTPUT)) {
+      env[`GIT_CONFIG_KEY_${count}`] = key;
+      env[`GIT_CONFIG_VALUE_${count}`] = value;
+      env.GIT_CONFIG_COUNT = String(++count);
+    }
+  }
+  return env;
+}
