@@ -334,7 +334,7 @@ function Brands() {
 
 const answer = `# Limits per tenant
 
-Limits now follow the tenant; requests without one still count by address. See [the guide](https://example.com/limits), or [this](javascript:alert(1)).
+Limits now follow the tenant; requests without one still count by address. See [the guide](https://example.com/limits), or [this](javascript:alert(1)). ![A chart](https://example.com/chart.png)
 
 - \`X-RateLimit-*\` keep their names and now describe the tenant's bucket.
 - A tenant that changes plan gets its new size at the **next refill**.

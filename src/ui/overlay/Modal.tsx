@@ -48,7 +48,11 @@ export function Modal(props: ModalProps) {
     </>
   );
   return createPortal(
-    <div className="modal-backdrop">
+    // biome-ignore lint/a11y/noStaticElementInteractions: a press beside the dialog leaves the focus where it is
+    <div
+      className="modal-backdrop"
+      onMouseDown={(event) => event.target === event.currentTarget && event.preventDefault()}
+    >
       <div
         ref={box}
         role="dialog"

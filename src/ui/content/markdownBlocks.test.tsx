@@ -1,0 +1,38 @@
+import { renderToStaticMarkup } from "react-dom/server";
+import ReactMarkdown from "react-markdown";
+import remarkGfm from "remark-gfm";
+import { expect, test } from "vitest";
+import { splitMarkdown } from "./markdownBlocks.ts";
+
+const render = (text: string) =>
+  renderToStaticMarkup(<ReactMarkdown remarkPlugins={[remarkGfm]}>{text}</ReactMarkdown>);
+const renderPieces = (text: string) => splitMarkdown(text).map(render).filter(Boolean).join("\n");
+
+const samples = {
+  prose: "# Title\n\nOne\ntwo\n\nThree\n\n---\n\nSetext\n===",
+  "loose and nested lists":
+    "Do:\n- a\n\n- b\n\n  more of b\n\n  1. c\n\n     ```\n     x\n\n     y\n     ```\n- d\n\nEnd",
+  "numbered list with text between": "1. a\n\n```sh\nls\n\n# no heading\n```\n\n2. b\n\n3. c",
+  "fences in fences": "````md\n```js\n\nx\n```\n\n# inside\n````\n\n# outside\n\n~~~\n```\n\n~~~\n\nend",
+  "code at the margin": "a\n\n    code\n\n    more\n\nb",
+  "table and quote": "| a | b |\n| - | - |\n| 1 | 2 |\n\n> q\n\n> r\n\n<b>x</b>",
+  "links by name": "See [it][1] and [^n].\n\nMore\n\n[1]: https://example.com\n[^n]: note",
+  "an unfinished fence": "a\n\n```js\nconst x = 1;\n\nconst y",
+  "windows line ends": "a\r\n\r\n```\r\nx\r\n\r\ny\r\n```\r\n\r\nb",
+};
+
+test.each(Object.entries(samples))("pieces show what the whole would: %s", (_, text) => {
+  expect(renderPieces(text)).toBe(render(text));
+});
+
+test("a growing answer changes its last piece only", () => {
+  const { "links by name": _, ...steady } = samples;
+  const lines = Object.values(steady).join("\n\n").split("\n");
+  let before: string[] = [];
+  for (const count of lines.keys()) {
+    const pieces = splitMarkdown(lines.slice(0, count + 1).join("\n"));
+    expect(pieces.slice(0, Math.max(before.length - 1, 0))).toEqual(before.slice(0, -1));
+    before = pieces;
+  }
+  expect(before.length).toBeGreaterThan(15);
+});
