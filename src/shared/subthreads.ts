@@ -186,3 +186,12 @@ export function parseOrchestrationCompletion(message: string): OrchestrationComp
     feedbackScopeNote: find(SCOPE) ?? SCOPE,
   };
 }
+
+/** The colour class of a run's or a child's status. */
+export function normalizeRunStatus(status: string): string {
+  const name = status.trim().toLowerCase().replace(/\s+/g, "_");
+  if (name === "running") return "in_progress";
+  return name === "stopped" || name === "canceled" ? "failed" : name || "completed";
+}
+
+export const formatStatusLabel = (status: string): string => status.replaceAll("_", " ");
