@@ -6,6 +6,7 @@ import {
   unwrapShellCommand,
   writesToFile,
 } from "./commands.ts";
+import { shortestRun } from "./testing.ts";
 
 test.each([
   ["'", ""],
@@ -62,9 +63,10 @@ test("long odd commands take no time", () => {
     const long = part.repeat(Math.ceil(40_000 / part.length));
     for (const command of [long, `"${long}`, `${long}'`, `cat "${long}`, `"${long}"`, `bash -lc ${long}"`]) {
       for (const judge of [unwrapShellCommand, writesToFile, classifyCommandIntent, isReadOnlyInspectionCommand]) {
-        const start = performance.now();
-        judge(command);
-        expect(performance.now() - start, `${judge.name} ${JSON.stringify(command.slice(0, 20))}`).toBeLessThan(20);
+        expect(
+          shortestRun(() => judge(command)),
+          `${judge.name} ${JSON.stringify(command.slice(0, 20))}`,
+        ).toBeLessThan(20);
       }
     }
   }

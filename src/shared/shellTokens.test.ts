@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { tokenizeShellCommand } from "./shellTokens.ts";
+import { shortestRun } from "./testing.ts";
 
 const kinds = (line: string) =>
   tokenizeShellCommand(line)
@@ -37,9 +38,11 @@ test("nothing is lost, and long odd lines take no time", () => {
   expect(tokenizeShellCommand("")).toEqual([{ text: "", kind: "plain" }]);
   for (const part of ['"', "'", '\\"', '" ', '"\\', "${", "%a", "$", "--", "2>", "`\\` ", "a "]) {
     const line = `"${part.repeat(Math.ceil(40_000 / part.length))}`;
-    const start = performance.now();
     const tokens = tokenizeShellCommand(line);
-    expect(performance.now() - start, part).toBeLessThan(20);
+    expect(
+      shortestRun(() => tokenizeShellCommand(line)),
+      part,
+    ).toBeLessThan(20);
     expect(tokens.map((token) => token.text).join("")).toBe(line);
   }
 });

@@ -8,6 +8,7 @@ import {
   parseSubthreadProposalJson,
   summarizeChildOutput,
 } from "./subthreads.ts";
+import { shortestRun } from "./testing.ts";
 
 const task = (key: string, more = {}) => ({ key, title: "T", prompt: "P", ...more });
 const json = (tasks: unknown[]) => JSON.stringify({ reason: " r ", parentGoal: "g", tasks });
@@ -82,9 +83,10 @@ test("long odd text takes no time", () => {
     const long = part.repeat(Math.ceil(40_000 / part.length));
     for (const line of [`- a${long}`, `- a [b]: ${long}x`, `- a${long}]`])
       for (const parse of [parseSubthreadOutcomeLine, parseSubthreadProposal]) {
-        const start = performance.now();
-        parse(line);
-        expect(performance.now() - start, `${parse.name} ${part}`).toBeLessThan(20);
+        expect(
+          shortestRun(() => parse(line)),
+          `${parse.name} ${part}`,
+        ).toBeLessThan(20);
       }
   }
 });

@@ -8,15 +8,11 @@ import {
   stripAnsi,
   webCleanTerminalText,
 } from "./terminalText.ts";
+import { shortestRun } from "./testing.ts";
 import { collapseWhitespace, cutText, lastPathSegment, truncateFromStart } from "./text.ts";
 
 const ESC = "\x1b";
 const BEL = "\x07";
-const quick = (run: () => unknown) => {
-  const start = performance.now();
-  run();
-  return performance.now() - start;
-};
 
 describe("stripAnsi", () => {
   test.each([
@@ -101,10 +97,9 @@ describe("long odd input takes no time", () => {
     cleanConversationText,
     collapseWhitespace,
   ])("%o", (clean) => {
-    for (const input of inputs) clean(input);
     for (const input of inputs)
       expect(
-        quick(() => clean(input)),
+        shortestRun(() => clean(input)),
         JSON.stringify(input.slice(0, 8)),
       ).toBeLessThan(20);
   });

@@ -1,6 +1,6 @@
 // Orders and trees of threads and projects, the same for every list that shows them.
 import type { Project, Thread } from "./records/index.ts";
-import { parseTimeOrZero } from "./time.ts";
+import { compareTimesNewestFirst, parseTimeOrZero } from "./time.ts";
 
 const collator = new Intl.Collator();
 
@@ -10,14 +10,14 @@ type Ordered = Pick<Thread, "pinnedAt" | "updatedAt" | "title">;
 export function compareThreads(a: Ordered, b: Ordered): number {
   return (
     Number(!!b.pinnedAt) - Number(!!a.pinnedAt) ||
-    (a.updatedAt === b.updatedAt ? 0 : parseTimeOrZero(b.updatedAt) - parseTimeOrZero(a.updatedAt)) ||
+    compareTimesNewestFirst(a.updatedAt, b.updatedAt) ||
     collator.compare(a.title, b.title)
   );
 }
 
 /** The web client's order: by time alone. */
 export function sortThreadsNewestFirst<T extends Pick<Thread, "updatedAt">>(threads: readonly T[]): T[] {
-  return [...threads].sort((a, b) => parseTimeOrZero(b.updatedAt) - parseTimeOrZero(a.updatedAt));
+  return [...threads].sort((a, b) => compareTimesNewestFirst(a.updatedAt, b.updatedAt));
 }
 
 export interface ThreadLists<T> {

@@ -8,6 +8,15 @@ export function parseTimeOrZero(time: string | null | undefined): number {
   return (time && Date.parse(time)) || 0;
 }
 
+const isStoredTime = (time: string): boolean => time.length === 24 && time.endsWith("Z");
+
+/** For sorting, latest first. Stored times are all written alike and compare as texts, which long lists need. */
+export function compareTimesNewestFirst(a: string, b: string): number {
+  if (a === b) return 0;
+  if (isStoredTime(a) && isStoredTime(b)) return a < b ? 1 : -1;
+  return parseTimeOrZero(b) - parseTimeOrZero(a);
+}
+
 /** "now", "5m", "3h", "12d": rounded down, for narrow columns. */
 export function formatRelativeTimeShort(time: string | null | undefined, now = Date.now()): string {
   if (!time) return "";

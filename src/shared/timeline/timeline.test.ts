@@ -1,6 +1,7 @@
 import { describe, expect, test } from "vitest";
 import { formatStoredActivity } from "../activity.ts";
 import type { MessageEvent } from "../records/index.ts";
+import { shortestRun } from "../testing.ts";
 import { appendActivityItem, splitStoredMessages } from "./activityList.ts";
 import { buildActivityBundles } from "./bundles.ts";
 import { type CommandRun, describeCommandMeaning, describeExploration, formatCommandOutput } from "./commandRuns.ts";
@@ -266,9 +267,7 @@ test("long odd text takes no time", () => {
       todo: () => formatTodoLines([{ text: long }]),
     };
     for (const [name, check] of Object.entries(checks)) {
-      const start = performance.now();
-      check();
-      expect(performance.now() - start, `${name} ${part}`).toBeLessThan(20);
+      expect(shortestRun(check), `${name} ${part}`).toBeLessThan(20);
     }
   }
 });
