@@ -1,20 +1,4 @@
-import { StrictMode } from "react";
-import { createRoot } from "react-dom/client";
 import { createDesktopApi } from "../shared/bridge.ts";
-import { applyTheme, installTooltips } from "../ui/index.ts";
-import { AppProvider } from "./app.ts";
-import { createApp } from "./createApp.ts";
-import { Root } from "./shell/Root.tsx";
-import { readWindowMode } from "./windowMode.ts";
+import { mountApp } from "./shell/mount.tsx";
 
-const app = createApp({ mode: readWindowMode(location.search), api: createDesktopApi(window.hostBridge!) });
-applyTheme(app.stores.settings.get().current.theme);
-installTooltips();
-
-createRoot(document.getElementById("root")!).render(
-  <StrictMode>
-    <AppProvider value={app}>
-      <Root />
-    </AppProvider>
-  </StrictMode>,
-);
+mountApp(createDesktopApi(window.hostBridge!));
