@@ -37,6 +37,7 @@ import {
   ModelProviderIcon,
   type Point,
   Popover,
+  ResizeHandle,
   Select,
   SettingsToggle,
   ShellCommandTokens,
@@ -404,6 +405,18 @@ function Content() {
   );
 }
 
+function Resizing() {
+  const [width, setWidth] = useState(240);
+  return (
+    <Show title="Resize handle">
+      <div className="gallery-pane" style={{ width }}>
+        {width} px
+        <ResizeHandle edge="right" label="Sidebar" size={width} min={160} max={400} onResize={setWidth} />
+      </div>
+    </Show>
+  );
+}
+
 function Gallery() {
   const [theme, setTheme] = useState((new URLSearchParams(location.search).get("theme") as Theme) ?? "midnight");
   applyTheme(theme);
@@ -417,6 +430,7 @@ function Gallery() {
         <Marks />
         <Overlays />
         <Brands />
+        <Resizing />
         <Content />
       </div>
     </main>

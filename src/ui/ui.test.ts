@@ -168,3 +168,20 @@ test("a tooltip takes the place of the title and leaves with the pointer", async
   expect(await tooltip.getAttribute("aria-hidden")).toBe("true");
   expect(await button("Settings").first().getAttribute("title")).toBe("Old");
 });
+
+test("a part is resized by pointer and keys, within its limits", async () => {
+  const handle = page.getByRole("separator", { name: "Sidebar" });
+  const width = () => handle.getAttribute("aria-valuenow");
+  await handle.hover();
+  const { x, y } = (await handle.boundingBox())!;
+  await page.mouse.down();
+  await page.mouse.move(x + 54, y + 10);
+  expect(Number(await width())).toBeCloseTo(290, -1);
+  await page.mouse.move(x + 900, y + 10);
+  await page.mouse.up();
+  await page.mouse.move(x, y);
+  expect(await width()).toBe("400");
+  await handle.focus();
+  await page.keyboard.press("ArrowLeft");
+  expect(await width()).toBe("384");
+});

@@ -6,7 +6,7 @@ import "./menu.css";
 
 const MenuContext = createContext<{ close(): void; option: boolean }>({ close() {}, option: false });
 
-const items = ":is([role^=menuitem], [role=option]):not(:disabled)";
+const items = "button:not(:disabled)";
 
 export interface MenuProps extends Omit<PopoverProps, "role"> {
   /** What it offers, for assistive technology. */
@@ -21,6 +21,8 @@ export function Menu({ label, role = "menu", className, children, ...rest }: Men
 
   function move(event: KeyboardEvent<HTMLDivElement>) {
     const { key, currentTarget: box, timeStamp } = event;
+    // Keys of a list that opened from this one come by as well.
+    if (!box.contains(event.target as Node)) return;
     if (event.ctrlKey || event.metaKey || event.altKey || event.target instanceof HTMLInputElement) return;
     if (key === "Tab") return rest.onClose();
     const all = Array.from(box.querySelectorAll<HTMLElement>(items));

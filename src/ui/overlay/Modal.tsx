@@ -3,7 +3,7 @@ import { type ReactNode, useId, useRef } from "react";
 import { createPortal } from "react-dom";
 import { IconButton } from "../controls/Button.tsx";
 import { classes } from "../controls/classes.ts";
-import { useLayer } from "./layers.ts";
+import { insideOnly, useLayer } from "./layers.ts";
 import "./modal.css";
 
 export interface ModalProps {
@@ -50,6 +50,7 @@ export function Modal(props: ModalProps) {
   return createPortal(
     // biome-ignore lint/a11y/noStaticElementInteractions: a press beside the dialog leaves the focus where it is
     <div
+      {...insideOnly}
       className="modal-backdrop"
       onMouseDown={(event) => event.target === event.currentTarget && event.preventDefault()}
     >

@@ -1,7 +1,7 @@
 import { type ComponentProps, useLayoutEffect, useRef } from "react";
 import { createPortal } from "react-dom";
 import { classes } from "../controls/classes.ts";
-import { useLayer } from "./layers.ts";
+import { insideOnly, useLayer } from "./layers.ts";
 import { type PlacementOptions, placeAtAnchor, placeAtPoint } from "./placement.ts";
 import "./popover.css";
 
@@ -13,7 +13,7 @@ export interface Point {
 export interface PopoverProps extends PlacementOptions, ComponentProps<"div"> {
   /** What it belongs to, usually the pressed button. A context menu stands at a point instead. */
   anchor: Element | Point;
-  /** Asked for by a press outside, Escape, a resize, and when the window or the anchor goes away. */
+  /** Asked for by a press outside, Escape, a resize, and when the window loses the focus. */
   onClose(): void;
   /** At least as wide as its anchor. */
   fit?: boolean;
@@ -37,18 +37,19 @@ export function Popover(props: PopoverProps) {
   useLayoutEffect(() => {
     const popover = box.current!;
     const view = page.defaultView!;
-    let side_ = side;
+    let chosen = side;
 
     function place() {
+      if (element && !element.isConnected) return;
       const { style, offsetWidth: width, offsetHeight: height } = popover;
       const window = { width: view.innerWidth, height: view.innerHeight };
       let placement = placeAtPoint(anchor as Point, { width, height }, window);
       if (element) {
         const bounds = element.getBoundingClientRect();
         if (fit) style.minWidth = `${bounds.width}px`;
-        placement = placeAtAnchor(bounds, { width: popover.offsetWidth, height }, window, { side: side_, align, gap });
+        placement = placeAtAnchor(bounds, { width: popover.offsetWidth, height }, window, { side: chosen, align, gap });
         // Once chosen, a side is kept: nothing jumps while the content changes.
-        side_ = placement.top === undefined ? "above" : "below";
+        chosen = placement.top === undefined ? "above" : "below";
       }
       style.left = `${placement.left}px`;
       style.top = placement.top === undefined ? "auto" : `${placement.top}px`;
@@ -68,7 +69,7 @@ export function Popover(props: PopoverProps) {
   }, [anchor, element, page, side, align, gap, fit]);
 
   return createPortal(
-    <div tabIndex={-1} {...rest} ref={box} className={classes("popover", className)}>
+    <div tabIndex={-1} {...insideOnly} {...rest} ref={box} className={classes("popover", className)}>
       {children}
     </div>,
     page.body,

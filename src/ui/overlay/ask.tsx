@@ -25,6 +25,7 @@ export interface ConfirmQuestion {
   message?: ReactNode;
   /** What the button does: "Delete", not "OK". */
   confirmLabel?: string;
+  /** For what can't be undone: Enter alone then leaves everything as it is. */
   danger?: boolean;
 }
 
@@ -38,10 +39,10 @@ export function askConfirm({ title, message, confirmLabel = "Continue", danger }
       onSubmit={() => answer(true)}
       footer={
         <>
-          <Button size="large" onClick={() => answer(false)}>
+          <Button size="large" autoFocus={danger} onClick={() => answer(false)}>
             Cancel
           </Button>
-          <Button size="large" kind={danger ? "danger" : "primary"} type="submit" autoFocus>
+          <Button size="large" kind={danger ? "danger" : "primary"} type="submit" autoFocus={!danger}>
             {confirmLabel}
           </Button>
         </>

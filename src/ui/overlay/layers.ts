@@ -1,6 +1,6 @@
 // Which popovers and dialogs are open, one inside the other, and what closes them. Presses and keys are heard on the
 // window in the capture phase: a press closes first, and the click that follows finds the page as it then is.
-import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { type MouseEvent, type RefObject, useEffect, useLayoutEffect, useRef, useState } from "react";
 
 export interface LayerOptions {
   /** A press on it is no outside press, so that its own click can close what it opened. */
@@ -12,6 +12,11 @@ export interface LayerOptions {
   closeOnScroll?: boolean;
   onClose(): void;
 }
+
+const stop = (event: MouseEvent) => event.stopPropagation();
+
+/** Keeps clicks in a layer from the components that rendered it: a row must not open because its menu was used. */
+export const insideOnly = { onClick: stop, onDoubleClick: stop, onContextMenu: stop };
 
 interface Layer {
   box: HTMLElement;
