@@ -26,6 +26,8 @@ export class CodexAppServerClient implements CodexClient {
   /** Settles with the turn or review that runs or is being started. */
   #busy?: Promise<void>;
   #turn?: Turn;
+  /** What was said while a turn was being started: the first events may overtake the answer that names their turn. */
+  #early?: [method: string, params: Params][];
   #lastTurnId?: string;
   #compaction?: Compaction;
   #presets?: Params[];
@@ -132,6 +134,7 @@ export class CodexAppServerClient implements CodexClient {
         ...(collaborationMode && { collaborationMode }),
         ...(extras.outputSchema !== undefined && { outputSchema: extras.outputSchema }),
       };
+      this.#early = [];
       await this.#connection.request("turn/start", params, (result) => {
         return this.#follow("turn/start", result, threadId, onEvent);
       });
@@ -144,13 +147,14 @@ export class CodexAppServerClient implements CodexClient {
     delivery: "inline" | "detached" = "inline",
     onEvent: CodexTurnCallback = () => {},
   ): Promise<{ reviewThreadId: string }> {
-    return this.#exclusively("Cannot start review while another turn is in progress.", () =>
-      this.#connection.request("review/start", { threadId, target, delivery }, async (result) => {
+    return this.#exclusively("Cannot start review while another turn is in progress.", () => {
+      this.#early = [];
+      return this.#connection.request("review/start", { threadId, target, delivery }, async (result) => {
         const reviewThreadId = asString(result.reviewThreadId) ?? threadId;
         await this.#follow("review/start", result, reviewThreadId, onEvent);
         return { reviewThreadId };
-      }),
-    );
+      });
+    });
   }
 
   /** One turn at a time, and none while the agent compacts: starting it would break the compaction off. */
@@ -162,17 +166,22 @@ export class CodexAppServerClient implements CodexClient {
       await this.#compaction?.finished;
       return await run();
     } finally {
+      this.#early = undefined;
       this.#busy = undefined;
       resolve();
     }
   }
 
-  /** Called while the answer to the start is handled, so that not even the turn's first event is missed. */
+  /** Called while the answer to the start is handled, so that no event of the turn is missed. */
   #follow(method: string, result: Params, threadId: string, onEvent: CodexTurnCallback): Promise<void> {
     const id = asString(asObject(result.turn)?.id);
     if (!id) throw new Error(`Codex app server did not return a turn id for ${method}.`);
-    this.#turn = new Turn(threadId, id, onEvent);
-    return this.#turn.ended;
+    const turn = new Turn(threadId, id, onEvent);
+    const early = this.#early ?? [];
+    this.#early = undefined;
+    this.#turn = turn;
+    for (const [method, params] of early) this.#onNotification(method, params);
+    return turn.ended;
   }
 
   async steerTurn(input: CodexInputItem[]): Promise<void> {
@@ -271,6 +280,10 @@ export class CodexAppServerClient implements CodexClient {
   #onNotification(method: string, params: Params): void {
     if (method === "account/login/completed" || method === "loginChatGptComplete") {
       this.#login.complete(params);
+      return;
+    }
+    if (this.#early) {
+      this.#early.push([method, params]);
       return;
     }
     const threadId = asString(params.threadId);

@@ -94,6 +94,15 @@ describe.skipIf(process.platform === "win32")("with an agent that misbehaves", (
     await client.exited;
   });
 
+  test("events that overtake the answer to the start of their turn are not lost", async () => {
+    const { client } = await connectTo({
+      "turn/start": [{ method: "turn/started", params: { turn: { id: "turn" } } }, turnEnded, turnStarted],
+    });
+    const events: CodexStreamEvent[] = [];
+    await client.runTurn("t", [], options, (event) => events.push(event));
+    expect(events.map((event) => event.type)).toEqual(["turn.started", "turn.completed"]);
+  });
+
   test("late words about an earlier turn neither reach nor end the next one", async () => {
     const foreign = { turnId: "earlier", itemId: "1", delta: "old" };
     const { client } = await connectTo({
