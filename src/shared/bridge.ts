@@ -85,7 +85,8 @@ export const IPC_CHANNELS = {
     set: ask<R.ProjectSettingsUpdate, R.ProjectSettings>("projectSettings:set"),
   },
   projectTerminal: {
-    setActiveProject: ask<InProject, Ok>("projectTerminal:setActiveProject"),
+    /** Null: no project is open any more. */
+    setActiveProject: ask<{ projectId: string | null }, Ok>("projectTerminal:setActiveProject"),
     start: ask<InProject<{ commandId?: string }>, R.ProjectTerminalState>("projectTerminal:start"),
     stop: ask<InProject<{ commandId?: string }>, Ok>("projectTerminal:stop"),
     getState: ask<InProject, R.ProjectTerminalState>("projectTerminal:getState"),
