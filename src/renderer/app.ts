@@ -15,10 +15,11 @@ import type {
   ProjectTerminalState,
   SessionEvent,
   Thread,
+  ThreadRunState,
   UserInputQuestion,
   WebLink,
 } from "../shared/records/index.ts";
-import type { QueuedPrompt, Stores } from "./state/stores.ts";
+import type { QueuedPrompt, Selection, Stores } from "./state/stores.ts";
 import type { WindowMode } from "./windowMode.ts";
 
 export interface App {
@@ -48,7 +49,7 @@ export interface App {
 export interface LoadController {
   /** The start-up load, in every window mode. */
   start(): Promise<void>;
-  /** Workspaces, projects and threads anew, then one repair of the selection. Calls made meanwhile share it. */
+  /** Workspaces, projects and threads anew, then one repair of the selection. Calls made meanwhile share the next one. */
   refresh(): Promise<void>;
   settings(): Promise<void>;
   orchestration(parentThreadId: string): Promise<void>;
@@ -59,10 +60,14 @@ export interface LoadController {
   /** Puts one project or thread as the core answered it into the lists. */
   mergeProject(project: Project): void;
   mergeThread(thread: Thread): void;
+  /** Whether a thread's agent is at work, as the core said last: sets `runStatus` and `awaitingInput`. */
+  takeRunState(threadId: string, runState: ThreadRunState): void;
   dispose(): void;
 }
 
 export interface SelectionController {
+  /** Changes any part of the selection; the workspace follows the project. Opens the thread, activates the project. */
+  select(change: Partial<Selection>): void;
   /** Opens a thread and selects its project and workspace. */
   openThread(projectId: string, threadId: string): void;
   /** Selects a project and opens its newest thread, or a new one where it has none. */
@@ -75,6 +80,8 @@ export interface SelectionController {
 }
 
 export interface ThreadsController {
+  /** Asks in the sidebar for the title of a new thread. */
+  startNew(projectId?: string): void;
   create(projectId?: string, title?: string, harnessId?: HarnessId): Promise<Thread | undefined>;
   rename(threadId: string, title: string): Promise<void>;
   setArchived(thread: Thread, archived: boolean): Promise<void>;
@@ -160,18 +167,43 @@ export interface ReadinessController {
   installUpdate(): Promise<void>;
 }
 
+/** What an agent proposed in an answer, or the steps that it ticks off while it works. */
+export interface Plan {
+  id: string;
+  threadId: string;
+  source: "proposed" | "todo";
+  ts: string;
+  /** One line. */
+  summary: string;
+  markdown: string;
+}
+
+export interface TimelineView {
+  isAtEnd(): boolean;
+  scrollToEnd(): void;
+}
+
 /** The open thread's timeline, and what every session event means. */
 export interface ConversationController {
   /** Loads the newest page, starts the session, scrolls to the end. Only the main window calls it. */
   activate(threadId: string | null): Promise<void>;
   applyPage(threadId: string, page: MessagePage, mode: "replace" | "prepend"): void;
   loadOlder(threadId: string): Promise<void>;
+  /** The run state that an event carries is in the stores already, and the thread of a new prompt at the top. */
   handleEvent(event: SessionEvent): void;
   /** Shows a prompt that the core has accepted until its stored entry is announced. */
   showLocalPrompt(threadId: string, input: string, attachments: MessageAttachment[]): void;
   forkFrom(message: MessageEvent): Promise<void>;
+  /** The plans of the open thread, newest first. */
+  plans(): Plan[];
+  /** A plan of the open thread, or of the thread whose plans the viewer shows. */
+  findPlan(planId: string): Plan | undefined;
   copyPlan(planId: string): Promise<void>;
   openPlanViewer(planId: string): void;
+  /** Lets the sub-threads start that an agent has proposed. */
+  approveSubthreads(runId: string): Promise<void>;
+  /** The timeline says how it can be scrolled; the answer takes that back. */
+  attachView(view: TimelineView): () => void;
   scrollToEnd(): void;
   dispose(): void;
 }

@@ -105,16 +105,20 @@ export interface ProjectUi {
   open: boolean;
 }
 
-/** The timeline of the open thread. Both lists belong to `threadId`, whatever the selection says by now. */
+/** An answer that is being written right now, as far as it is there. */
+export interface Draft {
+  itemId: string;
+  text: string;
+  ts: string;
+}
+
+/** The timeline of the open thread. All lists belong to `threadId`, whatever the selection says by now. */
 export interface Conversation {
   threadId: string | null;
   phase: "empty" | "loading" | "ready" | "failed";
   messages: MessageEvent[];
   activity: ActivityEntry[];
-  /** The text of the answer that is being written right now. */
-  draft: { itemId: string; text: string; ts: string } | null;
-  /** Rows the timeline keeps; grows by what scrolling up loads. */
-  itemLimit: number;
+  drafts: Draft[];
 }
 
 export interface ComposerAttachment extends MessageAttachment {
@@ -145,6 +149,8 @@ export interface Shell {
   codeWindowOpen: boolean;
   /** By workspace id, or "__all__". */
   showArchivedProjects: Record<string, boolean>;
+  /** The project whose new thread is being named in the sidebar. */
+  newThreadProjectId: string | null;
 }
 
 /** The one dialog that is open. Its draft lives in the dialog and goes with it. */
@@ -209,8 +215,6 @@ export const EMPTY_PROJECT: ProjectUi = Object.freeze({
 
 export const EMPTY_DRAFT: ComposerDraft = Object.freeze({ text: "", attachments: [], files: [] }) as ComposerDraft;
 
-export const TIMELINE_ITEM_LIMIT = 300;
-
 export function createStores(settingsTab: SettingsTab) {
   return {
     catalog: makeStore<Catalog>({ workspaces: [], projects: [], threads: [], loaded: false, childrenByRun: {} }),
@@ -222,8 +226,7 @@ export function createStores(settingsTab: SettingsTab) {
       phase: "empty",
       messages: [],
       activity: [],
-      draft: null,
-      itemLimit: TIMELINE_ITEM_LIMIT,
+      drafts: [],
     }),
     drafts: makeRecordStore<ComposerDraft>(EMPTY_DRAFT),
     shell: makeStore<Shell>({
@@ -238,6 +241,7 @@ export function createStores(settingsTab: SettingsTab) {
       gitPopoutOpen: false,
       codeWindowOpen: false,
       showArchivedProjects: {},
+      newThreadProjectId: null,
     }),
     dialog: makeStore<{ open: Dialog | null }>({ open: null }),
     settings: makeStore<SettingsState>({
