@@ -1,11 +1,26 @@
 import type { DesktopApi } from "../shared/bridge.ts";
 import type { App } from "./app.ts";
+import { createLoad } from "./controllers/load.ts";
+import { restoreState, storeState } from "./controllers/persistence.ts";
+import { createSelection } from "./controllers/selection.ts";
+import { createSound } from "./controllers/sound.ts";
+import { createThreads } from "./controllers/threads.ts";
+import type { PageStorage } from "./state/storage.ts";
 import { createStores } from "./state/stores.ts";
 import type { WindowMode } from "./windowMode.ts";
 
+interface Surroundings {
+  mode: WindowMode;
+  api: DesktopApi;
+  storage: PageStorage;
+}
+
 /** Builds the stores and every controller. They reach each other through the one record, so their order is free. */
-export function createApp({ mode, api }: { mode: WindowMode; api: DesktopApi }): App {
+export function createApp({ mode, api, storage }: Surroundings): App {
   const stores = createStores(mode.settingsTab);
+  const restored = restoreState(stores, storage);
+  if (mode.kind === "main") storeState(stores, storage);
+  if (mode.codeProjectId) restored.projectId = mode.codeProjectId;
   const app = { mode, api, stores, log, report } as App;
 
   function log(line: string): void {
@@ -25,6 +40,23 @@ export function createApp({ mode, api }: { mode: WindowMode; api: DesktopApi }):
   }
 
   return Object.assign(app, {
-    // One line per controller: `load: createLoad(app),`
+    // Still being built, each replaced by a line below: what is asked of them isn't done.
+    projects: unfinished(),
+    workspaces: unfinished(),
+    actions: unfinished({ normalizeState: (state: unknown) => state }),
+    panes: unfinished(),
+    git: unfinished(),
+    readiness: unfinished(),
+    conversation: unfinished(),
+    composer: unfinished(),
+
+    load: createLoad(app, restored),
+    selection: createSelection(app),
+    threads: createThreads(app),
+    sound: createSound(),
   });
+}
+
+function unfinished(finished: Record<string, unknown> = {}): never {
+  return new Proxy(finished, { get: (_, name) => finished[name as string] ?? (() => undefined) }) as never;
 }

@@ -9,7 +9,7 @@ import { Root } from "./Root.tsx";
 
 /** Fills the page with the window that its address asks for. */
 export function mountApp(api: DesktopApi): App {
-  const app = createApp({ mode: readWindowMode(location.search), api });
+  const app = createApp({ mode: readWindowMode(location.search), api, storage: localStorage });
   const showTheme = () => applyTheme(app.stores.settings.get().current.theme);
   app.stores.settings.subscribe(showTheme);
   showTheme();
@@ -21,5 +21,6 @@ export function mountApp(api: DesktopApi): App {
       </AppProvider>
     </StrictMode>,
   );
+  void app.load.start();
   return app;
 }
