@@ -9,7 +9,7 @@ const PROBE_MS = 5_000;
 const MORE_FOLDERS = "/usr/bin:/usr/local/bin:/bin:/app/bin:/var/run/host/usr/bin:/var/run/host/bin";
 
 const LOOK_UP = `PATH="$1:$PATH:${MORE_FOLDERS}"; shift
-for name do path=$(command -v "$name") && printf '%s\\t%s\\n' "$name" "$path"; done; exit 0`;
+for name do path=$(command -v "$name") && printf '\\n%s\\t%s\\n' "$name" "$path"; done; exit 0`;
 
 /**
  * The full paths of those programs that are installed, looked up by one child process, so that the core goes on

@@ -24,7 +24,9 @@ export interface ActionProcessEvents {
  */
 export class ActionProcess {
   readonly pid: number;
+  /** Resolves with `hasEnded`. */
   readonly ended: Promise<void>;
+  hasEnded = false;
   lastOutputMs = 0;
 
   #pty: IPty;
@@ -56,6 +58,7 @@ export class ActionProcess {
     this.ended = ended.promise;
     this.#pty.onExit(({ exitCode, signal }) => {
       forget();
+      this.hasEnded = true;
       this.#push();
       this.#settle();
       clearTimeout(this.#quietTimer);

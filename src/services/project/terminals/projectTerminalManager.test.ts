@@ -1,4 +1,4 @@
-import { mkdirSync } from "node:fs";
+import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { DevCommand, Project, ProjectTerminalEvent } from "../../../shared/records/index.ts";
@@ -121,6 +121,28 @@ test("a restart belongs to the new process: the old one's last words and its end
   expect(action(id, "a").outputTail).toContain("late");
   expect(payloads("preview_url_detected")).toEqual(["http://localhost:1111/"]);
   expect(manager.stop(id, "a")).toEqual({ ok: false });
+});
+
+test("a restarted server finds its port free, although the old one takes its time to close", async () => {
+  const server = `
+    const server = require("node:http").createServer().listen(Number(process.env.PORT ?? 0), "127.0.0.1", () => console.log("port " + server.address().port));
+    process.on("SIGTERM", () => setTimeout(() => process.exit(), 1200));`;
+  const { id, path } = project("server", [{ id: "a", command: `"${process.execPath}" server.cjs` }]);
+  writeFileSync(join(path, "server.cjs"), server);
+  manager.start(id);
+  const port = () => until(() => action(id, "a").outputTail.match(/port (\d+)/)![1]!);
+  const PORT = await port();
+  store.repository.setProjectSettings({ projectId: id, envVars: { PORT } });
+  manager.start(id);
+  expect(await port()).toBe(PORT);
+});
+
+test("at the end nothing is left running, not even what refuses to go", async () => {
+  const { id } = project("stubborn", [{ id: "a", command: "trap '' TERM HUP; echo up; while :; do sleep 0.1; done" }]);
+  const { pid } = manager.start(id);
+  await until(() => expect(action(id, "a").outputTail).toContain("up"));
+  await manager.shutdown();
+  expect(isAlive(pid!)).toBe(false);
 });
 
 test("stores and announces the preview address, first as guessed, then as printed", async () => {

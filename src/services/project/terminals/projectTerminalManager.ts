@@ -1,5 +1,6 @@
 import { createHash } from "node:crypto";
 import { existsSync } from "node:fs";
+import { setTimeout as delay } from "node:timers/promises";
 import type {
   DevCommand,
   Project,
@@ -12,7 +13,7 @@ import { fallbackUrlFromCommand } from "../../../shared/urls.ts";
 import { withBundledRipgrepInPath } from "../../../utils/programs.ts";
 import { type Environment, withRuntimePath } from "../../../utils/searchPath.ts";
 import { ActionProcess } from "./actionProcess.ts";
-import { shellOf } from "./shell.ts";
+import { afterPreviousRun, shellOf } from "./shell.ts";
 
 const NO_SHELL = "No compatible shell found (tried $SHELL, bash, sh, zsh).";
 
@@ -133,13 +134,13 @@ export class ProjectTerminalManager {
     if (this.#activeProjectId === projectId) this.#activeProjectId = undefined;
   }
 
-  /** Ends every action of every project and waits until they are gone. */
+  /** Ends every action of every project; answers when they are gone, or after three seconds. */
   async shutdown(): Promise<void> {
     const projectIds = [...this.#terminals.keys()];
     const ended = projectIds.flatMap((id) => this.#running(id).map(([, terminal]) => terminal.latest?.ended));
     for (const id of projectIds) this.disposeProject(id);
     this.#activeProjectId = undefined;
-    await Promise.all(ended);
+    await Promise.race([Promise.all(ended), delay(3_000, undefined, { ref: false })]);
   }
 
   #leave(projectId: string): void {
@@ -172,9 +173,11 @@ export class ProjectTerminalManager {
     }
     if (!existsSync(project.path)) throw new Error(`The project folder ${project.path} does not exist.`);
 
+    const previous = terminal.latest;
+    const launch = previous && !previous.hasEnded ? afterPreviousRun(previous.pid, shell) : shell;
     const env = environmentOf(project.id, settings.envVars);
     const run: ActionProcess = new ActionProcess(
-      { ...shell, cwd: project.path, env },
+      { ...launch, cwd: project.path, env },
       {
         printed: (text) => {
           if (terminal.latest === run) this.#emit(project.id, "stdout", text, about);
