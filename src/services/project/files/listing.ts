@@ -1,5 +1,5 @@
-import type { Dirent } from "node:fs";
-import { opendir, readdir, stat } from "node:fs/promises";
+import { type Dirent, stat } from "node:fs";
+import { opendir, readdir, stat as statOf } from "node:fs/promises";
 import { join } from "node:path";
 import type { ProjectDirectoryEntry, ProjectFileEntry } from "../../../shared/records/index.ts";
 import { resolveProjectRelativePath } from "./paths.ts";
@@ -35,8 +35,13 @@ export async function listProjectFiles(projectFolder: string, limit?: number): P
   while (folders.length > 0 && files.length < most) {
     const folder = folders.pop() as string;
     const entries = await listEntries(join(projectFolder, folder));
-    const paths = entries.filter((entry) => entry.isFile()).map((entry) => folder + entry.name);
-    files.push(...(await withTimes(projectFolder, paths.slice(0, most - files.length))));
+    const names = entries.filter((entry) => entry.isFile()).slice(0, most - files.length);
+    // Some hundred at a time, so that the core can do other things in between.
+    for (let start = 0; start < names.length; start += 500) {
+      const paths = names.slice(start, start + 500).map((entry) => folder + entry.name);
+      const times = await modificationTimes(paths.map((path) => `${projectFolder}/${path}`));
+      for (const [i, path] of paths.entries()) files.push({ path, updatedAtMs: times[i]! });
+    }
     for (const entry of entries) {
       if (entry.isDirectory() && !FILE_INDEX_IGNORED_DIRS.has(entry.name)) folders.push(`${folder}${entry.name}/`);
     }
@@ -44,17 +49,14 @@ export async function listProjectFiles(projectFolder: string, limit?: number): P
   return files.sort((a, b) => b.updatedAtMs - a.updatedAtMs || compare(a.path, b.path));
 }
 
-/** More files in one folder than this are never needed; reading on would hold up the core for nothing. */
-const ENOUGH_FILES = 2 * FILE_INDEX_MAX_LIMIT;
-
-/** Sorted by name. A folder that can't be listed counts as empty. */
+/** Sorted by name. A folder that can't be listed counts as empty, and one with more files than any index is cut. */
 async function listEntries(folder: string): Promise<Dirent[]> {
   const entries: Dirent[] = [];
   let files = 0;
   try {
     for await (const entry of await opendir(folder, { bufferSize: 512 })) {
       entries.push(entry);
-      if (entry.isFile() && ++files === ENOUGH_FILES) break;
+      if (entry.isFile() && ++files === FILE_INDEX_MAX_LIMIT) break;
     }
   } catch {
     // What was read so far still counts.
@@ -62,27 +64,26 @@ async function listEntries(folder: string): Promise<Dirent[]> {
   return entries.sort((a, b) => (a.name < b.name ? -1 : 1));
 }
 
-async function withTimes(projectFolder: string, paths: string[]): Promise<ProjectFileEntry[]> {
-  const files: ProjectFileEntry[] = [];
-  // A few hundred at a time, so that the core can do other things in between.
-  for (let start = 0; start < paths.length; start += 500) {
-    const some = paths.slice(start, start + 500).map(async (path) => {
-      const updatedAtMs = await stat(join(projectFolder, path)).then(
-        ({ mtimeMs }) => (Number.isFinite(mtimeMs) ? mtimeMs : 0),
-        () => 0,
-      );
-      return { path, updatedAtMs };
-    });
-    files.push(...(await Promise.all(some)));
-  }
-  return files;
+/** Zero where it can't be read. With callbacks: thousands of promises would cost more than the calls themselves. */
+function modificationTimes(paths: string[]): Promise<number[]> {
+  const times = paths.map(() => 0);
+  let left = paths.length;
+  return new Promise((resolve) => {
+    if (left === 0) resolve(times);
+    for (const [i, path] of paths.entries()) {
+      stat(path, (error, status) => {
+        if (!error && Number.isFinite(status.mtimeMs)) times[i] = status.mtimeMs;
+        if (--left === 0) resolve(times);
+      });
+    }
+  });
 }
 
 /** One folder for the file tree, folders first; a blank path is the project folder. */
 export async function listProjectDirectory(projectFolder: string, path = ""): Promise<ProjectDirectoryEntry[]> {
   const folder = path.trim() ? resolveProjectRelativePath(projectFolder, path) : undefined;
   const absolutePath = folder?.absolutePath ?? projectFolder;
-  if (!(await stat(absolutePath)).isDirectory()) throw new Error("Path is not a directory.");
+  if (!(await statOf(absolutePath)).isDirectory()) throw new Error("Path is not a directory.");
   const entries = await readdir(absolutePath, { withFileTypes: true });
   return entries
     .filter((entry) => entry.isFile() || (entry.isDirectory() && !FILE_INDEX_IGNORED_DIRS.has(entry.name)))

@@ -50,7 +50,12 @@ export async function commit(cwd: string, message = "", suggest?: SuggestCommitM
 /** A message for the staged changes: the agent's, else the names of the files. */
 export async function buildAutoCommitMessage(cwd: string, suggest?: SuggestCommitMessage): Promise<string> {
   const names = await runGit(cwd, ["diff", "--cached", "--name-only"], { read: true });
-  const files = names.ok ? names.stdout.split("\n").filter((line) => line.trim()) : [];
+  const files = names.ok
+    ? names.stdout
+        .split("\n")
+        .filter((line) => line.trim())
+        .map(unquotePath)
+    : [];
   if (files.length === 0) return "Update project files";
   if (suggest) {
     const options = { read: true, enoughOutput: 10 * AI_COMMIT_DIFF_MAX_CHARS };
@@ -59,7 +64,7 @@ export async function buildAutoCommitMessage(cwd: string, suggest?: SuggestCommi
     const subject = normalizeCommitMessage(suggested || "");
     if (subject) return subject;
   }
-  return files.length > 3 ? `Update ${files.length} files` : `Update ${files.map(unquotePath).join(", ")}`;
+  return files.length > 3 ? `Update ${files.length} files` : `Update ${files.join(", ")}`;
 }
 
 /** The first line of a suggested message, at most 120 characters of it. */

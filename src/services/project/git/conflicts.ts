@@ -5,11 +5,12 @@ import type { GitCommandResult } from "../../../shared/records/index.ts";
 import { decodeText } from "../files/text.ts";
 import { writeInTurn } from "../files/writes.ts";
 import { failed, gitCommand } from "./command.ts";
+import { unquotePath } from "./parse.ts";
 import { toGitPaths } from "./paths.ts";
 import { getStatus, isInsideRepo } from "./state.ts";
 
 export interface ConflictedFile {
-  /** As in `GitState`. */
+  /** Its real name, relative to the repository's top folder. */
   path: string;
   content: string;
 }
@@ -33,9 +34,10 @@ export async function resolveConflictsAi(
 ): Promise<GitCommandResult> {
   if (!(await isInsideRepo(cwd))) return failed(NOT_A_REPOSITORY);
   if (!resolveConflicts) return failed("AI merge conflict resolver is not configured.");
-  const paths = await conflictedPaths(cwd);
-  if (paths.length === 0) return failed("No merge conflicts detected.");
-  const gitPaths = await toGitPaths(cwd, paths);
+  const conflicts = await conflictedPaths(cwd);
+  if (conflicts.length === 0) return failed("No merge conflicts detected.");
+  const paths = conflicts.map(unquotePath);
+  const gitPaths = await toGitPaths(cwd, conflicts);
   const diskPaths = gitPaths.map((path) => resolve(cwd, path));
 
   const files: ConflictedFile[] = [];

@@ -13,23 +13,27 @@ export async function discoverRepositories(root: string, maxDepth = 4): Promise<
   const found: string[] = [];
   let level = [root];
   for (let depth = 0; level.length > 0; depth++) {
-    const listings = await Promise.all(level.map(listFolders));
     const next: string[] = [];
-    for (const [i, folder] of level.entries()) {
-      const names = listings[i]!;
+    await inBatches(level, 100, async (folder) => {
+      const names = await listFolders(folder);
       if (names.includes(".git")) found.push(folder);
       else if (depth < maxDepth) {
         for (const name of names) if (!name.startsWith(".")) next.push(join(folder, name));
       }
-    }
+    });
     level = next;
   }
   const repositories: DiscoveredRepository[] = [];
-  // A few at a time: each costs a login shell.
-  for (let start = 0; start < found.length; start += 8) {
-    repositories.push(...(await Promise.all(found.slice(start, start + 8).map(describe))));
+  // Each costs a login shell.
+  await inBatches(found, 8, async (path) => void repositories.push(await describe(path)));
+  return repositories.sort((a, b) => compare(a.name, b.name) || compare(a.path, b.path));
+}
+
+/** Some at a time: a home folder has a hundred thousand folders, and the core has other things to do. */
+async function inBatches<T>(items: readonly T[], size: number, work: (item: T) => Promise<void>): Promise<void> {
+  for (let start = 0; start < items.length; start += size) {
+    await Promise.all(items.slice(start, start + size).map(work));
   }
-  return repositories.sort((a, b) => compare(a.name, b.name));
 }
 
 async function listFolders(folder: string): Promise<string[]> {

@@ -296,6 +296,7 @@ test("the agent resolves conflicts, in a folder inside the repository too", asyn
     stdout: "AI resolved and staged 2 conflicted file(s).",
     stderr: "",
   });
+  expect(resolveMergeConflicts.mock.calls[0]![0].files.map((file) => file.path)).toEqual(["sub/two words", "top"]);
   expect([read(repository, "sub/two words"), read(repository, "top")]).toEqual(["mine\ntheirs\n", "mine\ntheirs\n"]);
   expect(await withAgent.resolveConflictsAi(repository)).toMatchObject({ stderr: "No merge conflicts detected." });
 });

@@ -1,5 +1,6 @@
 import { mkdir } from "node:fs/promises";
 import { isAbsolute, join } from "node:path";
+import { asString } from "../../../shared/loose.ts";
 import { isPlainFolderName, isProjectTemplateId } from "../../../shared/projectNames.ts";
 import type { CreateInDirectoryRequest, Project, ProjectSetupEvent } from "../../../shared/records/index.ts";
 import { setUpProject } from "./setUp.ts";
@@ -20,7 +21,7 @@ export async function createProjectInDirectory(
   request: CreateInDirectoryRequest,
   { createProject, onSetupEvent }: ProjectCreation,
 ): Promise<Project> {
-  const name = request.name.trim();
+  const name = asString(request.name);
   if (!name) throw new Error("Project name is required.");
   if (!isPlainFolderName(name)) {
     throw new Error("Project name is required and cannot contain path separators.");
@@ -30,7 +31,7 @@ export async function createProjectInDirectory(
   const templateIds = wanted.filter(isProjectTemplateId);
   if (!monorepo && templateIds.length > 1) throw new Error("Only one template is allowed when Monorepo is off.");
   if (templateIds.length < wanted.length) throw new Error("Unsupported project template selected.");
-  const parentDir = request.parentDir?.trim();
+  const parentDir = asString(request.parentDir);
   if (!parentDir || !isAbsolute(parentDir)) throw new Error("Set a default project directory in Settings first.");
 
   const folder = join(parentDir, name);
