@@ -43,10 +43,6 @@ export class Connection {
     this.#setup = setup;
   }
 
-  get started(): boolean {
-    return this.#child !== undefined;
-  }
-
   /** Why nothing can be sent any more. */
   get end(): Error | undefined {
     return this.#end;
