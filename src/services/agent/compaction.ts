@@ -31,11 +31,14 @@ export async function compactThread(core: AgentCore, threadId: string): Promise<
   };
   core.queue.add(
     threadId,
-    async (signal) => {
+    async () => {
       try {
         const runtime = core.runtimes.getCodex(threadId);
         if (runtime) await compact(runtime.appServer, runtime.providerThreadId);
-        else await withOwnClient(core, thread, providerThreadId, signal, compact);
+        else
+          await core.runtimes.alone(threadId, (signal) =>
+            withOwnClient(core, thread, providerThreadId, signal, compact),
+          );
       } catch (error) {
         if (waits) core.logError("The conversation could not be compacted", error);
         reject(error);

@@ -1,12 +1,20 @@
 import type { SessionEvent } from "../../shared/records/index.ts";
 import type { Repository } from "../store/repository.ts";
-import type { SessionEvents } from "./events.ts";
-import type { FileDiffs } from "./fileDiffs.ts";
-import type { Orchestration } from "./orchestration/orchestration.ts";
+import { startCodexRuntime } from "./codexStart.ts";
+import { SessionEvents } from "./events.ts";
+import { FileDiffs } from "./fileDiffs.ts";
+import { getHarnessDefinition } from "./harness/definitions.ts";
+import { startThread, stopThread } from "./lifecycle.ts";
+import { Orchestration } from "./orchestration/orchestration.ts";
 import type { PermissionEngine } from "./permissionEngine.ts";
-import type { RunQueue } from "./runQueue.ts";
-import type { RunStates } from "./runStates.ts";
-import type { Runtimes } from "./runtimes.ts";
+import { sendInput } from "./prompts.ts";
+import { startPtyRuntime } from "./ptySession.ts";
+import { RunQueue } from "./runQueue.ts";
+import { RunStates } from "./runStates.ts";
+import { Runtimes } from "./runtimes.ts";
+
+/** Long enough for a program that thinks, short enough for a user who waits. */
+const QUIET_MS = 5000;
 
 /** What `SessionManager` is built from. */
 export interface SessionManagerSetup {
@@ -37,4 +45,51 @@ export interface AgentCore {
   background: Set<Promise<unknown>>;
   /** The application quits: rows keep their last statuses. */
   closing: boolean;
+}
+
+export function createAgentCore(setup: SessionManagerSetup): AgentCore {
+  const { repository, permissionEngine, emit, logError = console.error, quietMs = QUIET_MS } = setup;
+  const events = new SessionEvents(repository, emit);
+  const states = new RunStates((threadId, state) => events.announceRunState(threadId, state));
+  const queue = new RunQueue(states, (error) => logError("A run ended unexpectedly", error));
+  const background = new Set<Promise<unknown>>();
+
+  const inBackground = (name: string, work: Promise<unknown>) => {
+    const settled = work
+      .catch((error) => logError(`${name}: unfinished work`, error))
+      .finally(() => background.delete(settled));
+    background.add(settled);
+  };
+
+  const runtimes = new Runtimes({
+    async start(start) {
+      if (core.closing) throw new Error("The application is closing.");
+      const isCodex = getHarnessDefinition(start.thread)?.runtimeKind === "codex_app_server";
+      await (isCodex ? startCodexRuntime : startPtyRuntime)(core, start);
+    },
+    isAtWork: (threadId) => states.get(threadId) !== "idle",
+    onReplaced(threadId) {
+      repository.stopSession(threadId);
+      permissionEngine.clearThreadApprovals(threadId);
+    },
+  });
+
+  const orchestration = new Orchestration({
+    repository,
+    emit: (threadId, payload, data) => events.progress(threadId, payload, data),
+    liveOptions: (threadId) => runtimes.getCodex(threadId)?.threadOptions,
+    start: (thread, cwd, options) => startThread(core, thread, cwd, options),
+    sendInput: (threadId, input, options) => sendInput(core, { threadId, input }, options),
+    stop: (threadId) => stopThread(core, threadId),
+    inBackground,
+  });
+  events.onEvent = (event) => orchestration.onSessionEvent(event);
+
+  const core: AgentCore = {
+    ...{ repository, permissionEngine, events, states, queue, runtimes, orchestration },
+    ...{ quietMs, logError, inBackground, background },
+    diffs: new FileDiffs(),
+    closing: false,
+  };
+  return core;
 }

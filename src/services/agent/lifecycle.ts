@@ -1,8 +1,23 @@
 import { setTimeout as sleep } from "node:timers/promises";
+import type { ComposerOptions, Thread, ThreadSession } from "../../shared/records/index.ts";
 import type { AgentCore } from "./core.ts";
+import { wantedOptions } from "./prompts.ts";
 
 /** How long quitting waits for agents to end. */
 const QUIT_MS = 3000;
+
+/** Other options than the live agent's replace it when it is idle, else they wait for its next run. */
+export async function startThread(
+  core: AgentCore,
+  thread: Thread,
+  projectPath: string,
+  options: ComposerOptions = {},
+): Promise<ThreadSession> {
+  await core.runtimes.ensure(thread, projectPath, wantedOptions(core, thread.id, options));
+  const session = core.repository.getSession(thread.id);
+  if (!session) throw new Error("Thread not found");
+  return session;
+}
 
 /** Ends whatever the thread's agent does, also when it is only starting. False when there is nothing to end. */
 export function stopThread(core: AgentCore, threadId: string): boolean {

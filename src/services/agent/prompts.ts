@@ -56,19 +56,20 @@ export async function sendInput(core: AgentCore, prompt: Prompt, given?: Compose
 
   const fullAccess = usesPlaywrightInteractiveSkill(skills);
   if (fullAccess && !hasFullAccess(given)) announceFullAccess(core, threadId);
-  const optionsNow = () => {
+  const findOptions = () => {
     const own = wantedOptions(core, threadId, given);
     return { own, forRun: fullAccess ? { ...own, ...FULL_ACCESS } : own };
   };
-  // Behind a run the agent is there already, and takes other options only when its turn comes.
-  if (!core.queue.busy(threadId)) await core.runtimes.ensure(thread, cwd, optionsNow().forRun);
+  // Behind a run the agent is there already, and what it runs with may still change until the prompt's turn comes.
+  const known = core.queue.busy(threadId) ? undefined : findOptions();
+  if (known) await core.runtimes.ensure(thread, cwd, known.forRun);
 
   const { items, attachments } = await prepareInput(core, thread, prompt);
   if (core.queue.drops(threadId) !== drops) return false;
   const entry = core.events.storePrompt({ threadId, content: cleanConversationText(input).trim(), attachments });
   core.queue.add(threadId, async (signal) => {
     try {
-      const { own, forRun } = optionsNow();
+      const { own, forRun } = known ?? findOptions();
       const runtime = await ensureForRun(core, threadId, cwd, forRun);
       if (runtime.kind === "pty") return runtime.prompt(input);
       // Full access was for this prompt alone.

@@ -65,11 +65,6 @@ export class RunQueue {
     return [...this.#lanes.keys()];
   }
 
-  /** Resolves when the thread has no run left. */
-  async idle(threadId: string): Promise<void> {
-    for (let lane = this.#lanes.get(threadId); lane; lane = this.#lanes.get(threadId)) await lane.tail;
-  }
-
   /** Resolves when every run that is known now has ended. */
   async settled(): Promise<void> {
     await Promise.all([...this.#lanes.values()].map((lane) => lane.tail));

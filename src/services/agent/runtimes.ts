@@ -96,27 +96,27 @@ export class Runtimes {
     return [...new Set([...this.#sessions.keys(), ...this.#starts.keys()])];
   }
 
-  starting(threadId: string): boolean {
-    return this.#starts.has(threadId);
-  }
-
   /**
    * The thread's runtime if it fits, else a new one in its place. A runtime at work stays as it is and takes the options
    * with its next run, unless it is that run which asks. Rejects when the thread is stopped meanwhile.
    */
   ensure(thread: Thread, cwd: string, options: ComposerOptions, asker: "run" | "other" = "other") {
-    const starts = this.#starts.get(thread.id) ?? { tail: Promise.resolve(), stop: new AbortController() };
-    const { signal } = starts.stop;
-    const started = starts.tail.then(() => this.#ensureNow(thread, cwd, options, asker, signal));
-    const tail: Promise<void> = started
+    return this.alone(thread.id, (signal) => this.#ensureNow(thread, cwd, options, asker, signal));
+  }
+
+  /** Work during which no runtime of the thread may start. `signal` is aborted when the thread is stopped. */
+  alone<Result>(threadId: string, work: (signal: AbortSignal) => Promise<Result>): Promise<Result> {
+    const starts = this.#starts.get(threadId) ?? { tail: Promise.resolve(), stop: new AbortController() };
+    const result = starts.tail.then(() => work(starts.stop.signal));
+    const tail: Promise<void> = result
       .then(() => {})
       .catch(() => {})
       .then(() => {
-        if (this.#starts.get(thread.id)?.tail === tail) this.#starts.delete(thread.id);
+        if (this.#starts.get(threadId)?.tail === tail) this.#starts.delete(threadId);
       });
     starts.tail = tail;
-    this.#starts.set(thread.id, starts);
-    return started;
+    this.#starts.set(threadId, starts);
+    return result;
   }
 
   async #ensureNow(

@@ -233,3 +233,43 @@ test("deleting a thread ends its agent and those split off from it, and late eve
   expect(errors).toEqual([]);
   expect(existsSync(join(folder, "late.txt"))).toBe(false);
 });
+
+test("an agent that is stopped while it starts doesn't come up, and one that died is replaced", async () => {
+  const { manager, newThread, ask, log, remembered, repository, folder, errors } = await startSessions(
+    echoing("Fine", { call: "exec_command", arguments: { cmd: "kill -9 $PPID" } }),
+  );
+  const thread = newThread();
+  const sent = manager.sendInput(thread.id, "Too fast");
+  await new Promise((resolve) => setTimeout(resolve, 5));
+  expect(manager.stop(thread.id)).toBe(true);
+  await expect(sent).rejects.toThrow("stopped while it was starting");
+  expect(manager.stop(thread.id)).toBe(false);
+  expect(repository.getThread(thread.id)?.status).toBe("stopped");
+
+  await Promise.all([manager.start(thread, folder), manager.start(thread, folder)]);
+  const options = { ...CODING, sandboxMode: "danger-full-access" } as const;
+  await ask(thread.id, "One", options);
+  await ask(thread.id, "Die", options);
+  expect(log(thread.id).at(-1)).toBe("Codex run failed: Codex app server exited (signal SIGKILL).");
+  await ask(thread.id, "Two");
+  expect(remembered()).toEqual(["One", "Die", "Two"]);
+  expect(errors).toEqual([]);
+});
+
+test("thoughts are shown as they grow and stored once; full access for a skill lasts one prompt", async () => {
+  const { manager, newThread, idle, ask, events, log, model } = await startSessions(
+    echoing([{ think: ["Hm", ", well", ", yes"] }, "Fine"]),
+  );
+  const { id } = newThread();
+  const sandbox = () =>
+    JSON.stringify(model.requests.at(-1)?.body.input)
+      .match(/sandbox_mode` is `[a-z-]+/g)
+      ?.at(-1);
+  await manager.sendInput(id, "Browse", undefined, [], [{ name: "playwright-interactive", path: "/skills/p" }]);
+  await idle(id);
+  expect(sandbox()).toContain("danger-full-access");
+  expect(events.filter((event) => event.data?.category === "reasoning").length).toBeGreaterThan(2);
+  expect(log(id).filter((entry) => entry.startsWith("Hm"))).toEqual(["Hm, well, yes"]);
+  await ask(id, "Go on");
+  expect(sandbox()).toContain("workspace-write");
+});

@@ -13,27 +13,17 @@ import type {
   ThreadRunState,
   ThreadSession,
 } from "../../shared/records/index.ts";
-import { startCodexRuntime } from "./codexStart.ts";
 import { compactThread } from "./compaction.ts";
-import type { AgentCore, SessionManagerSetup } from "./core.ts";
-import { SessionEvents } from "./events.ts";
-import { FileDiffs } from "./fileDiffs.ts";
+import { type AgentCore, createAgentCore, type SessionManagerSetup } from "./core.ts";
 import { forkThread } from "./fork.ts";
-import { getHarnessDefinition, harnessHasCapability } from "./harness/definitions.ts";
-import { disposeThreads, shutdown, stopThread } from "./lifecycle.ts";
-import { Orchestration } from "./orchestration/orchestration.ts";
-import { sendInput, steerInput, submitUserInputAnswers, wantedOptions } from "./prompts.ts";
-import { startPtyRuntime } from "./ptySession.ts";
+import { harnessHasCapability } from "./harness/definitions.ts";
+import { disposeThreads, shutdown, startThread, stopThread } from "./lifecycle.ts";
+import { sendInput, steerInput, submitUserInputAnswers } from "./prompts.ts";
 import { startReview } from "./review.ts";
-import { RunQueue } from "./runQueue.ts";
-import { RunStates } from "./runStates.ts";
-import { Runtimes } from "./runtimes.ts";
 import { suggestCommitMessage } from "./tasks/commitMessage.ts";
 import { type MergeFile, type MergeResolution, resolveMergeConflicts } from "./tasks/mergeConflicts.ts";
 import { listSkills, setSkillEnabled } from "./tasks/skills.ts";
 import { generateThreadMetadata } from "./tasks/threadMetadata.ts";
-
-const QUIET_MS = 5000;
 
 /**
  * Runs the agents of all threads. Operations answer false or null when there is nothing to do and reject on real
@@ -42,55 +32,8 @@ const QUIET_MS = 5000;
 export class SessionManager {
   readonly #core: AgentCore;
 
-  constructor({
-    repository,
-    permissionEngine,
-    emit,
-    logError = console.error,
-    quietMs = QUIET_MS,
-  }: SessionManagerSetup) {
-    const events = new SessionEvents(repository, emit);
-    const states = new RunStates((threadId, state) => events.announceRunState(threadId, state));
-    const inBackground = (name: string, work: Promise<unknown>) => {
-      const settled = work
-        .catch((error) => logError(`${name}: unfinished work`, error))
-        .finally(() => this.#core.background.delete(settled));
-      this.#core.background.add(settled);
-    };
-    this.#core = {
-      repository,
-      permissionEngine,
-      events,
-      states,
-      queue: new RunQueue(states, (error) => logError("A run ended unexpectedly", error)),
-      runtimes: new Runtimes({
-        start: (start) =>
-          getHarnessDefinition(start.thread)?.runtimeKind === "codex_app_server"
-            ? startCodexRuntime(this.#core, start)
-            : startPtyRuntime(this.#core, start),
-        isAtWork: (threadId) => states.get(threadId) !== "idle",
-        onReplaced: (threadId) => {
-          repository.stopSession(threadId);
-          permissionEngine.clearThreadApprovals(threadId);
-        },
-      }),
-      diffs: new FileDiffs(),
-      orchestration: new Orchestration({
-        repository,
-        emit: (threadId, payload, data) => events.progress(threadId, payload, data),
-        liveOptions: (threadId) => this.#core.runtimes.getCodex(threadId)?.threadOptions,
-        start: (thread, cwd, options) => this.start(thread, cwd, options),
-        sendInput: (threadId, input, options) => this.sendInput(threadId, input, options),
-        stop: (threadId) => this.stop(threadId),
-        inBackground,
-      }),
-      quietMs,
-      logError,
-      inBackground,
-      background: new Set(),
-      closing: false,
-    };
-    events.onEvent = (event) => this.#core.orchestration.onSessionEvent(event);
+  constructor(setup: SessionManagerSetup) {
+    this.#core = createAgentCore(setup);
     this.#core.orchestration.recover();
   }
 
@@ -121,12 +64,8 @@ export class SessionManager {
   // Runtimes
 
   /** Other options than the live agent's replace it when it is idle, else they wait for its next run. */
-  async start(thread: Thread, projectPath: string, options?: ComposerOptions): Promise<ThreadSession> {
-    const { queue, runtimes, repository } = this.#core;
-    // A run that starts its agent, or compacts without one, must not meet a second agent.
-    if (queue.busy(thread.id) && !runtimes.get(thread.id)) await queue.idle(thread.id);
-    await runtimes.ensure(thread, projectPath, wantedOptions(this.#core, thread.id, options ?? {}));
-    return repository.getSession(thread.id)!;
+  start(thread: Thread, projectPath: string, options?: ComposerOptions): Promise<ThreadSession> {
+    return startThread(this.#core, thread, projectPath, options);
   }
 
   /** Ends the thread's agent with whatever it does. False when there is none. */

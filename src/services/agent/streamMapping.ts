@@ -76,7 +76,7 @@ function mapItem(eventType: string, item: CodexStreamItem, drafts: Drafts): Mapp
     case "agent_message":
       return mapAnswer(item, data, drafts);
     case "reasoning": {
-      const text = cleanConversationText(item.text);
+      const text = eventType === "item.completed" ? cleanConversationText(item.text) : item.text;
       return progress(text || "Thinking...", { ...data, category: "reasoning", text });
     }
     case "command_execution": {
