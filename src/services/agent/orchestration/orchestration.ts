@@ -65,6 +65,7 @@ export class Orchestration {
   readonly #lastProgress = new Map<string, number>();
   /** Runs whose parent has been told of their end. */
   readonly #resumed = new Set<string>();
+  #closed = false;
 
   constructor(ports: OrchestrationPorts) {
     this.#ports = ports;
@@ -172,14 +173,14 @@ export class Orchestration {
   /** Starts queued children until enough of them run. Done when the run's state is up to date. */
   #spawn(runId: string): Promise<void> {
     const pass = (this.#spawning.get(runId) ?? Promise.resolve()).then(async () => {
-      while (true) {
+      while (!this.#closed) {
         const children = this.#repository.listOrchestrationChildren(runId);
         const next = children.find((child) => child.status === "queued");
         const active = children.filter((child) => child.status === "running").length;
         if (!next || active >= MAX_ACTIVE_CHILDREN) break;
         await this.#startChild(next);
       }
-      await this.#refresh(runId);
+      if (!this.#closed) await this.#refresh(runId);
     });
     const settled = pass
       .catch(() => {})
@@ -225,7 +226,7 @@ export class Orchestration {
       this.#heartbeats.start(child.runId);
     } catch (error) {
       // Somebody may have stopped it while it started.
-      if (this.#repository.getOrchestrationChildById(child.id)?.status !== "running") return;
+      if (this.#closed || this.#repository.getOrchestrationChildById(child.id)?.status !== "running") return;
       this.#update(started, "failed", errorMessage(error));
       this.#childMilestone(started, `Child failed to start: ${child.title}`, "orchestration_child_failed");
     }
@@ -372,7 +373,9 @@ export class Orchestration {
     }
   }
 
+  /** The application quits: runs stay as they are, for `recover`. */
   close(): void {
+    this.#closed = true;
     this.#heartbeats.close();
     this.#runOfChild.clear();
   }
