@@ -1,5 +1,6 @@
 import type { DesktopApi } from "../shared/bridge.ts";
 import type { App } from "./app.ts";
+import { createConversation } from "./controllers/conversation.ts";
 import { createLoad } from "./controllers/load.ts";
 import { restoreState, storeState } from "./controllers/persistence.ts";
 import { createSelection } from "./controllers/selection.ts";
@@ -47,10 +48,10 @@ export function createApp({ mode, api, storage }: Surroundings): App {
     panes: unfinished(),
     git: unfinished(),
     readiness: unfinished(),
-    conversation: unfinished(),
     composer: unfinished(),
 
     load: createLoad(app, restored),
+    conversation: createConversation(app),
     selection: createSelection(app),
     threads: createThreads(app),
     sound: createSound(),
