@@ -1,4 +1,5 @@
 import { useApp } from "../app.ts";
+import { Sidebar } from "../sidebar/Sidebar.tsx";
 import { useSlice } from "../state/store.ts";
 
 /** The frame of the main window. Each area mounts one component and reads the stores itself. */
@@ -9,7 +10,7 @@ export function MainWindow() {
     <div className="window">
       <header className="header" />
       <div className="window-body">
-        <nav className="sidebar" aria-label="Projects" />
+        <Sidebar />
         {/* A column: the timeline takes the room that notices and composer leave. */}
         <main className="window-conversation" />
         {rightPane !== "none" && <aside className="window-pane" />}

@@ -177,6 +177,15 @@ export interface Readiness {
   updatePending: boolean;
 }
 
+/** The git operation that this window runs; there is one at a time. */
+export interface GitWork {
+  /** "Pull", "Commit"; null when nothing runs. */
+  busy: string | null;
+  /** The step of a push sequence: "Commit 4/5". */
+  progress: string | null;
+  refreshing: boolean;
+}
+
 export interface SettingsState {
   current: AppSettings;
   loaded: boolean;
@@ -265,6 +274,7 @@ export function createStores(settingsTab: SettingsTab) {
       updateDismissed: false,
       updatePending: false,
     }),
+    git: makeStore<GitWork>({ busy: null, progress: null, refreshing: false }),
     log: makeStore<{ lines: string[] }>({ lines: [] }),
   };
 }

@@ -1,0 +1,184 @@
+import { FolderGit2, FolderOpen, FolderPlus, Plus } from "lucide-react";
+import { useMemo, useState } from "react";
+import { useStore } from "zustand";
+import { useShallow } from "zustand/react/shallow";
+import { classes, IconButton, Menu, MenuItem } from "../../ui/index.ts";
+import { useApp } from "../app.ts";
+import { listedProjects, threadRows } from "../state/lookups.ts";
+import { useSlice } from "../state/store.ts";
+import { ArchivedProjectRow } from "./ArchivedProjectRow.tsx";
+import { ProjectRow } from "./ProjectRow.tsx";
+import { RowList } from "./RowList.tsx";
+import { buildRows, type SidebarRow } from "./rows.ts";
+import { SubthreadRow } from "./SubthreadRow.tsx";
+import { ThreadRow } from "./ThreadRow.tsx";
+import { ToggleRow } from "./ToggleRow.tsx";
+import "./sidebar.css";
+
+/** The projects of the workspace with their threads. Beside the main column, or a drawer over it in narrow windows. */
+export function Sidebar() {
+  const { stores } = useApp();
+  const { narrow, sidebarOpen } = useStore(
+    stores.shell.api,
+    useShallow(({ narrow, sidebarOpen }) => ({ narrow, sidebarOpen })),
+  );
+  const projectCount = useSlice(stores.catalog, ({ projects }) => projects.length);
+  const loaded = useSlice(stores.catalog, (catalog) => catalog.loaded);
+  return (
+    <>
+      {narrow && sidebarOpen && (
+        <button
+          type="button"
+          className="sidebar-backdrop"
+          aria-label="Close projects sidebar"
+          onClick={() => stores.shell.set({ sidebarOpen: false })}
+        />
+      )}
+      <nav
+        className={classes("sidebar", narrow && "is-drawer", sidebarOpen && "is-open")}
+        aria-label="Projects"
+        inert={narrow && !sidebarOpen}
+      >
+        <header className="sidebar-heading">
+          <h2>Projects</h2>
+          <AddProjectButton />
+        </header>
+        {loaded && projectCount === 0 && <p className="sidebar-note">Add a project to start.</p>}
+        {loaded && projectCount > 0 && <ProjectList />}
+      </nav>
+    </>
+  );
+}
+
+function AddProjectButton() {
+  const { projects, report, stores } = useApp();
+  const [anchor, setAnchor] = useState<Element | null>(null);
+  return (
+    <>
+      <IconButton
+        size="small"
+        label="Add project"
+        description="Open project creation and import actions."
+        aria-haspopup="menu"
+        aria-expanded={Boolean(anchor)}
+        className="sidebar-add"
+        onClick={(event) => setAnchor(anchor ? null : event.currentTarget)}
+      >
+        <Plus className="sidebar-add-icon" />
+      </IconButton>
+      {anchor && (
+        <Menu label="Add project" anchor={anchor} align="end" onClose={() => setAnchor(null)}>
+          <MenuItem icon={<FolderPlus />} onSelect={() => stores.dialog.set({ open: { kind: "newProject" } })}>
+            New Project
+          </MenuItem>
+          <MenuItem icon={<FolderGit2 />} onSelect={() => stores.dialog.set({ open: { kind: "importProject" } })}>
+            Import Project
+          </MenuItem>
+          <MenuItem
+            icon={<FolderOpen />}
+            onSelect={() => void report("Open project failed: ", projects.openFromFolder())}
+          >
+            Open Project
+          </MenuItem>
+        </Menu>
+      )}
+    </>
+  );
+}
+
+/** Renders again when the lists or what is folded change; how a thread fares is its own row's business. */
+function ProjectList() {
+  const { stores } = useApp();
+  const rows = useRows();
+  const revealKey = useStore(stores.selection.api, ({ threadId }) => threadId);
+  const newThreadIn = useSlice(stores.shell, ({ newThreadProjectId }) => newThreadProjectId);
+  const noneActive = rows[0]?.kind !== "project";
+  return (
+    <>
+      {noneActive && <p className="sidebar-note">No active projects in this workspace.</p>}
+      <RowList rows={rows} renderRow={renderRow} revealKey={newThreadIn ?? revealKey} />
+    </>
+  );
+}
+
+function useRows(): SidebarRow[] {
+  const { stores } = useApp();
+  const catalog = useStore(stores.catalog.api);
+  const workspaceId = useSlice(stores.selection, (selection) => selection.workspaceId);
+  const selectedProjectId = useSlice(stores.selection, ({ projectId }) => projectId);
+  const showArchived = useSlice(stores.shell, (shell) => shell.showArchivedProjects);
+  const summaries = useSlice(stores.settings, ({ current }) => current.showThreadSummaries);
+  // Of all that is known about projects and threads, only what changes the list.
+  const folded = useStore(
+    stores.projects.api,
+    useShallow((uis) => pick(uis, ({ open }) => !open)),
+  );
+  const withArchived = useStore(
+    stores.projects.api,
+    useShallow((uis) => pick(uis, (ui) => ui.showArchivedThreads)),
+  );
+  const inSetup = useStore(
+    stores.projects.api,
+    useShallow((uis) => pick(uis, ({ setupEvent }) => setupEvent?.status === "running")),
+  );
+  const runs = useStore(
+    stores.threads.api,
+    useShallow((uis) => pick(uis, (ui) => ui.runs.length > 0 && ui.runs)),
+  );
+  const unfolded = useStore(
+    stores.threads.api,
+    useShallow((uis) => pick(uis, (ui) => ui.showSubthreads)),
+  );
+
+  return useMemo(
+    () =>
+      buildRows({
+        projects: listedProjects(catalog, workspaceId),
+        selectedProjectId,
+        threadRows: (projectId) => threadRows(catalog.threads, projectId),
+        isOpen: (projectId) => !folded[projectId],
+        showsArchivedThreads: (projectId) => Boolean(withArchived[projectId]),
+        showsArchivedProjects: Boolean(showArchived[workspaceId ?? "__all__"]),
+        isBeingSetUp: (projectId) => Boolean(inSetup[projectId]),
+        runningChildren: (threadId) =>
+          (runs[threadId] ?? [])
+            .flatMap((run) => catalog.childrenByRun[run.id] ?? [])
+            .filter(({ status }) => status === "running" || status === "queued"),
+        showsSubthreads: (threadId) => Boolean(unfolded[threadId]),
+        summaries,
+      }),
+    [catalog, workspaceId, selectedProjectId, folded, withArchived, showArchived, inSetup, runs, unfolded, summaries],
+  );
+}
+
+/** The records for which the answer isn't false, with that answer. */
+function pick<Ui, Value>(uis: Record<string, Ui>, read: (ui: Ui) => Value | false): Record<string, Value> {
+  const picked: Record<string, Value> = {};
+  for (const id in uis) {
+    const value = read(uis[id]!);
+    if (value) picked[id] = value;
+  }
+  return picked;
+}
+
+function renderRow(row: SidebarRow) {
+  const { key, height } = row;
+  switch (row.kind) {
+    case "project":
+      return <ProjectRow key={key} height={height} project={row.project} open={row.open} position={row.position} />;
+    case "thread":
+      return <ThreadRow key={key} height={height} thread={row.thread} depth={row.depth} position={row.position} />;
+    case "subthread":
+      return <SubthreadRow key={key} height={height} child={row.child} depth={row.depth} projectId={row.projectId} />;
+    case "archived-project":
+      return <ArchivedProjectRow key={key} height={height} project={row.project} />;
+    case "no-threads":
+      return (
+        <p key={key} className="sidebar-none" style={{ height }}>
+          No active threads
+        </p>
+      );
+    default:
+      return <ToggleRow key={key} row={row} />;
+  }
+}

@@ -1,0 +1,60 @@
+import { Trash2 } from "lucide-react";
+import { classes, IconButton, KeyCap } from "../../ui/index.ts";
+import { useApp } from "../app.ts";
+import { useSlice } from "../state/store.ts";
+import type { SidebarRow } from "./rows.ts";
+
+type Toggle = Extract<SidebarRow, { kind: "subthreads" | "archived-threads" | "archived-projects" }>;
+
+/** A quiet line that shows or hides the rows below it. */
+export function ToggleRow({ row }: { row: Toggle }) {
+  const { report, stores, threads } = useApp();
+  const { kind, count, open } = row;
+  const showKey = useSlice(
+    stores.shell,
+    ({ ctrlHeld }) => ctrlHeld && kind === "archived-threads" && stores.selection.get().projectId === row.projectId,
+  );
+
+  function toggle() {
+    if (kind === "subthreads") stores.threads.patch(row.thread.id, { showSubthreads: !open });
+    else if (kind === "archived-threads") stores.projects.patch(row.projectId, { showArchivedThreads: !open });
+    else {
+      const workspace = stores.selection.get().workspaceId ?? "__all__";
+      stores.shell.set(({ showArchivedProjects }) => ({
+        showArchivedProjects: { ...showArchivedProjects, [workspace]: !open },
+      }));
+    }
+  }
+
+  const what = {
+    subthreads: "running sub-threads",
+    "archived-threads": "archived",
+    "archived-projects": "archived projects",
+  }[kind];
+  return (
+    <div className={classes("sidebar-row toggle-row", `is-${kind}`)} style={{ height: row.height }}>
+      <button
+        type="button"
+        className="sidebar-row-main"
+        style={{ paddingInlineStart: kind === "subthreads" ? 24 + row.depth * 14 : undefined }}
+        aria-expanded={open}
+        onClick={toggle}
+      >
+        {showKey && <KeyCap keys="B" />}
+        <span>{open ? `Hide ${what}` : `View ${what}`}</span>
+        <span className="toggle-count">{count}</span>
+      </button>
+      {kind === "archived-threads" && open && (
+        <span className="sidebar-row-actions">
+          <IconButton
+            size="small"
+            label="Delete archived threads"
+            onClick={() => void report("Delete archived threads failed: ", threads.removeArchived(row.projectId))}
+          >
+            <Trash2 />
+          </IconButton>
+        </span>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,94 @@
+// The sidebar as one flat list of rows whose heights are known beforehand, so that only those in view are drawn.
+import type { OrchestrationChild, Project, Thread } from "../../shared/records/index.ts";
+import type { ThreadLists, ThreadRow } from "../../shared/threads.ts";
+
+export type SidebarRow = { key: string; height: number } & (
+  | { kind: "project"; project: Project; open: boolean; position: number }
+  | { kind: "thread"; thread: Thread; depth: number; position: number }
+  | { kind: "subthreads"; thread: Thread; depth: number; count: number; open: boolean }
+  | { kind: "subthread"; child: OrchestrationChild; depth: number; projectId: string }
+  | { kind: "no-threads" }
+  | { kind: "archived-threads"; projectId: string; count: number; open: boolean }
+  | { kind: "archived-projects"; count: number; open: boolean }
+  | { kind: "archived-project"; project: Project }
+);
+
+/** Pixels. The style sheet fills them; it doesn't decide them. */
+const LINE = 28;
+const TWO_LINES = 48;
+const SECTION_GAP = 12;
+
+export interface SidebarView {
+  projects: { active: Project[]; archived: Project[] };
+  selectedProjectId: string | null;
+  threadRows(projectId: string): ThreadLists<ThreadRow<Thread>>;
+  isOpen(projectId: string): boolean;
+  showsArchivedThreads(projectId: string): boolean;
+  showsArchivedProjects: boolean;
+  isBeingSetUp(projectId: string): boolean;
+  /** Sub-threads at work or waiting for their turn. */
+  runningChildren(threadId: string): OrchestrationChild[];
+  showsSubthreads(threadId: string): boolean;
+  /** Threads have a second line. */
+  summaries: boolean;
+}
+
+export function buildRows(view: SidebarView): SidebarRow[] {
+  const rows: SidebarRow[] = [];
+  const threadHeight = view.summaries ? TWO_LINES : LINE;
+
+  function addThread({ thread, depth }: ThreadRow<Thread>, position: number) {
+    const { id, projectId, archivedAt } = thread;
+    rows.push({ kind: "thread", key: id, height: threadHeight, thread, depth, position });
+    const children = archivedAt ? [] : view.runningChildren(id);
+    if (children.length === 0) return;
+    const open = view.showsSubthreads(id);
+    rows.push({
+      kind: "subthreads",
+      key: `${id}/subthreads`,
+      height: LINE,
+      ...{ thread, depth, count: children.length, open },
+    });
+    if (!open) return;
+    for (const child of children) {
+      rows.push({ kind: "subthread", key: child.id, height: LINE, child, depth: depth + 1, projectId });
+    }
+  }
+
+  function addThreads(projectId: string) {
+    const { active, archived } = view.threadRows(projectId);
+    for (const [index, row] of active.entries()) addThread(row, index + 1);
+    if (active.length === 0 && !view.isBeingSetUp(projectId)) {
+      rows.push({ kind: "no-threads", key: `${projectId}/none`, height: LINE });
+    }
+    if (archived.length === 0) return;
+    const open = view.showsArchivedThreads(projectId);
+    rows.push({
+      kind: "archived-threads",
+      key: `${projectId}/archived`,
+      height: LINE,
+      ...{ projectId, count: archived.length, open },
+    });
+    if (open) for (const [index, row] of archived.entries()) addThread(row, active.length + index + 1);
+  }
+
+  for (const [index, project] of view.projects.active.entries()) {
+    const open = project.id === view.selectedProjectId || view.isOpen(project.id);
+    const height = LINE + (index > 0 ? SECTION_GAP : 0);
+    rows.push({ kind: "project", key: project.id, height, project, open, position: index + 1 });
+    if (open) addThreads(project.id);
+  }
+
+  const { archived } = view.projects;
+  if (archived.length > 0) {
+    const open = view.showsArchivedProjects;
+    const height = LINE + SECTION_GAP;
+    rows.push({ kind: "archived-projects", key: "archived-projects", height, count: archived.length, open });
+    if (open) {
+      for (const project of archived) {
+        rows.push({ kind: "archived-project", key: project.id, height: LINE, project });
+      }
+    }
+  }
+  return rows;
+}
