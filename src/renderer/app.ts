@@ -5,7 +5,6 @@ import type { DesktopApi } from "../shared/bridge.ts";
 import type {
   ComposerOptions,
   DependencyKey,
-  GitCommandResult,
   HarnessId,
   MessageAttachment,
   MessageEvent,
@@ -37,6 +36,7 @@ export interface App {
   projects: ProjectsController;
   workspaces: WorkspacesController;
   actions: ActionsController;
+  skills: SkillsController;
   panes: PanesController;
   git: GitController;
   readiness: ReadinessController;
@@ -98,6 +98,9 @@ export interface ThreadsController {
 
 export interface ProjectsController {
   openFromFolder(): Promise<void>;
+  /** Open their dialogs; without a default project directory, the settings in their place. */
+  startNew(): Promise<void>;
+  startImport(): Promise<void>;
   createNew(request: { name: string; monorepo: boolean; templateIds: string[] }): Promise<void>;
   importFromPath(path: string): Promise<void>;
   cloneFromUrl(url: string): Promise<void>;
@@ -106,6 +109,30 @@ export interface ProjectsController {
   /** Asks first. */
   remove(projectId: string): Promise<boolean>;
   openSettings(projectId?: string): Promise<void>;
+  /** Saves nothing unless everything in it is right. */
+  saveSettings(projectId: string, draft: ProjectSettingsDraft): Promise<void>;
+  moveToWorkspace(projectId: string, workspaceId: string): Promise<void>;
+}
+
+/** What the project settings dialog edits, as typed. */
+export interface ProjectSettingsDraft {
+  name: string;
+  color: string;
+  workspaceId: string;
+  envText: string;
+  webLinks: WebLink[];
+}
+
+/** Skills, and the one document of theirs that this window edits. */
+export interface SkillsController {
+  /** For one project, or for all without its id. */
+  setEnabled(path: string, enabled: boolean, projectId?: string): Promise<void>;
+  /** Makes a skill in the project's folder and opens it in the editor. */
+  create(projectId: string, name: string): Promise<void>;
+  /** Opens a document in the editor; asks first when that would lose changes. */
+  edit(path: string): Promise<void>;
+  setText(text: string): void;
+  save(): Promise<void>;
 }
 
 export interface WorkspacesController {
@@ -121,6 +148,8 @@ export interface ActionsController {
   start(projectId: string, commandId?: string): Promise<void>;
   stop(projectId: string, commandId?: string): Promise<void>;
   restart(projectId: string, commandId: string): Promise<void>;
+  /** Starts the open project's action with this hotkey, or stops it while it runs. False when none has it. */
+  runHotkey(hotkey: string): boolean;
   /** Hides a failed result until the action runs again. */
   dismissResult(projectId: string, commandId: string): void;
   /** Applies dismissed results to a state before it is stored. */
@@ -129,42 +158,69 @@ export interface ActionsController {
   openFiles(projectId?: string): Promise<void>;
 }
 
+/** What stands beside the conversation, and the windows that belong to it. */
 export interface PanesController {
+  /** The right pane shows the preview or git, never both. */
   togglePreview(): void;
   toggleGit(): void;
   toggleCodeWindow(): Promise<void>;
   openPreviewPopout(): Promise<void>;
   closePreviewPopout(): Promise<void>;
+  /** The selected project's preview in the default browser. */
+  openPreviewOutside(): Promise<void>;
+  openPopoutDevTools(): Promise<void>;
   openWebLink(link: WebLink): Promise<void>;
   openExternal(url: string): Promise<void>;
 }
 
+/**
+ * Git for the selected project. One operation runs at a time; another one asked for meanwhile is not started. Each
+ * belongs to the project that was selected when it began, logs its failure and then reads the state anew.
+ */
 export interface GitController {
-  refresh(projectId?: string): Promise<void>;
-  run(
-    name: string,
-    request: (projectId: string) => Promise<GitCommandResult>,
-    options?: { busyLabel?: string },
-  ): Promise<GitCommandResult | undefined>;
-  commit(options?: { message?: string; busyLabel?: string }): Promise<GitCommandResult | undefined>;
+  /** Reads the state and the commits of a project anew. The newest answer holds; a failure reaches the caller. */
+  refresh(projectId: string): Promise<void>;
+  /** What a refresh button does. */
+  refreshNow(): Promise<void>;
+  fetch(): Promise<void>;
+  /** Fetches, pulls and pushes. */
+  sync(): Promise<void>;
+  /** One file, or everything. */
+  stage(path?: string): Promise<void>;
+  unstage(path?: string): Promise<void>;
+  /** Throws away everything that isn't staged. Asks first. */
+  discardUnstaged(): Promise<void>;
+  /** Commits with the project's `commitMessage`; the agent writes one where it is blank. */
+  commit(): Promise<void>;
   /** Fetch, pull, stage, commit and push in turn, stopping at the first failure. */
   pushAll(): Promise<void>;
   init(): Promise<void>;
-  switchOrCreateBranch(name: string): Promise<void>;
+  /** True once git has answered, whatever it said; false when the name can't be one or nothing was asked. */
+  switchOrCreateBranch(name: string): Promise<boolean>;
   selectFile(projectId: string, path: string | null): void;
+  /** Reads the diff of the selected file into the project's record. */
+  loadDiff(projectId: string): Promise<void>;
+  toggleHistory(): Promise<void>;
+  /** Hands the conflicted files to an agent, in a thread of their own. */
+  resolveConflicts(): Promise<void>;
   togglePopout(): Promise<void>;
 }
 
+/** Whether agents can run, and what is missing. */
 export interface ReadinessController {
   refreshInstall(): Promise<void>;
   refreshCodexAuth(): Promise<void>;
   refreshOpenCodeAuth(): Promise<void>;
   loginCodex(): Promise<void>;
-  installDependencies(targets?: DependencyKey[]): Promise<void>;
+  /** Installs the shared tools that are missing, unless told otherwise. True when all went well. */
+  installDependencies(targets?: DependencyKey[]): Promise<boolean>;
+  /** Logs what a harness needs and checks it again. */
+  checkHarness(harnessId: HarnessId): Promise<void>;
   /** An agent run failed for want of a sign-in: the notice shows again. */
   codexSignInNeeded(): void;
   checkForUpdate(): Promise<void>;
   installUpdate(): Promise<void>;
+  dismissUpdate(): void;
 }
 
 /** What an agent proposed in an answer, or the steps that it ticks off while it works. */

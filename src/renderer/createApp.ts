@@ -45,6 +45,7 @@ export function createApp({ mode, api, storage }: Surroundings): App {
     projects: unfinished(),
     workspaces: unfinished(),
     actions: unfinished({ normalizeState: (state: unknown) => state }),
+    skills: unfinished(),
     panes: unfinished(),
     git: unfinished(),
     readiness: unfinished(),

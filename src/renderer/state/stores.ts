@@ -88,6 +88,15 @@ export interface ThreadUi {
   loadingOlder: boolean;
 }
 
+/** The changes of one file against the last commit. */
+export interface FileDiff {
+  path: string;
+  /** Absent until git has answered for the first time. */
+  text?: string;
+  /** Why there is none. */
+  error?: string;
+}
+
 /** One record per project. */
 export interface ProjectUi {
   settings?: ProjectSettings;
@@ -96,6 +105,9 @@ export interface ProjectUi {
   git?: GitSnapshot;
   history: { commits: GitHistoryCommit[]; open: boolean; loading: boolean };
   selectedGitFile: string | null;
+  diff?: FileDiff;
+  /** What stands in the commit field; kept until a commit has taken it. */
+  commitMessage: string;
   gitInitFlash: boolean;
   setupEvent?: ProjectSetupEvent;
   files?: ProjectFileEntry[];
@@ -103,6 +115,8 @@ export interface ProjectUi {
   showArchivedThreads: boolean;
   /** The sidebar section as last toggled; kept over restarts. */
   open: boolean;
+  /** By action: the time of the failed result that somebody has dismissed. */
+  dismissedResults?: Record<string, string>;
 }
 
 /** An answer that is being written right now, as far as it is there. */
@@ -153,6 +167,17 @@ export interface Shell {
   newThreadProjectId: string | null;
 }
 
+/** Git at work for this window, one operation at a time whatever its project. */
+export interface GitWork {
+  /** The operation's name; "push-sequence" during every step of a push. */
+  busy: string | null;
+  /** The step of a push: "Pull 2/5". */
+  pushStep: string | null;
+  /** The agent writes the message of the commit that runs. */
+  writingMessage: boolean;
+  refreshing: boolean;
+}
+
 /** The one dialog that is open. Its draft lives in the dialog and goes with it. */
 export type Dialog =
   | { kind: "renameThread"; threadId: string }
@@ -195,6 +220,15 @@ export interface SettingsState {
   appSkills: SkillInfo[];
 }
 
+/** The skill document that is being edited; it stays open until another takes its place. */
+export interface SkillEditor {
+  /** Empty: none. */
+  path: string;
+  text: string;
+  savedText: string;
+  saving: boolean;
+}
+
 export const EMPTY_THREAD: ThreadUi = Object.freeze({
   runStatus: "idle",
   awaitingInput: false,
@@ -217,6 +251,7 @@ export const EMPTY_PROJECT: ProjectUi = Object.freeze({
   previewUrl: "",
   history: { commits: [], open: false, loading: false },
   selectedGitFile: null,
+  commitMessage: "",
   gitInitFlash: false,
   showArchivedThreads: false,
   open: true,
@@ -252,6 +287,7 @@ export function createStores(settingsTab: SettingsTab) {
       showArchivedProjects: {},
       newThreadProjectId: null,
     }),
+    git: makeStore<GitWork>({ busy: null, pushStep: null, writingMessage: false, refreshing: false }),
     dialog: makeStore<{ open: Dialog | null }>({ open: null }),
     settings: makeStore<SettingsState>({
       current: defaultAppSettings,
@@ -260,6 +296,7 @@ export function createStores(settingsTab: SettingsTab) {
       systemTerminals: [],
       appSkills: [],
     }),
+    skillEditor: makeStore<SkillEditor>({ path: "", text: "", savedText: "", saving: false }),
     readiness: makeStore<Readiness>({
       install: null,
       codexAuth: null,

@@ -1,0 +1,16 @@
+import { useApp } from "../app.ts";
+import type { Dialog } from "../state/stores.ts";
+import { useSlice } from "../state/store.ts";
+
+/** The dialog that is open. Each gets its own record: work that ends late closes only the dialog it was started in. */
+export function Dialogs() {
+  const { stores } = useApp();
+  const open = useSlice(stores.dialog, (state) => state.open);
+  if (!open) return null;
+  const close = () => stores.dialog.set((state) => (state.open === open ? { open: null } : state));
+  return <OpenDialog key={JSON.stringify(open)} dialog={open} onClose={close} />;
+}
+
+function OpenDialog(_: { dialog: Dialog; onClose(): void }) {
+  return null;
+}
