@@ -264,6 +264,11 @@ export interface ConversationController {
   dispose(): void;
 }
 
+export interface ComposerView {
+  /** Puts the caret at a position of the open thread's text, or at its end. */
+  focus(caret?: number): void;
+}
+
 /** What a person writes, and its way to the agent: at once, queued or steered. */
 export interface ComposerController {
   /** The options that a thread's next prompt will carry. */
@@ -271,18 +276,37 @@ export interface ComposerController {
   setOptions(change: ComposerOptions): void;
   /** Puts text into the open thread's composer; `focus` puts the caret at its end. */
   setText(text: string, options?: { focus?: boolean; caret?: number }): void;
+  /** Every change that the person makes to a thread's text. */
+  edit(threadId: string, text: string): void;
+  /** A file picked for an "@" mention in the text. */
+  mentionFile(threadId: string, path: string): void;
+  /** Adds the images among the files to the open thread's next prompt. */
+  attach(files: Iterable<File>): Promise<void>;
+  removeAttachment(threadId: string, attachmentId: string): void;
   focus(): void;
+  /** The text box says how it takes the focus; the answer takes that back. */
+  attachView(view: ComposerView): () => void;
+  /** Sends what the open thread's composer holds, or queues it behind the run. A failure puts it back and is logged. */
   send(): Promise<void>;
   steer(): Promise<void>;
   stop(): Promise<void>;
+  /** Sends a prompt at once, or queues it behind what is under way. Rejects when the core doesn't take it. */
   sendPrompt(threadId: string, prompt: QueuedPrompt): Promise<void>;
   /** Sends the thread's first queued prompt, unless a run or such a send is in flight. */
   drainQueue(threadId: string): void;
   steerQueued(threadId: string, prompt: QueuedPrompt): Promise<void>;
   cancelQueued(threadId: string, promptId: string): void;
   buildPlan(planId: string): Promise<void>;
+  /** Lets the agent sum up the open thread so far, which makes room for more. */
+  summarize(): Promise<void>;
+  review(): Promise<void>;
+  /** Marks an answer. Choosing the marked one again goes on to the next question, and submits after the last. */
   chooseAnswer(question: UserInputQuestion, label: string): void;
+  writeAnswer(question: UserInputQuestion, text: string): void;
+  showQuestion(index: number): void;
   submitAnswers(): Promise<void>;
+  /** Leaves questions unanswered that no run waits for. */
+  dismissQuestions(): void;
 }
 
 export interface SoundController {
