@@ -167,17 +167,6 @@ export interface Shell {
   newThreadProjectId: string | null;
 }
 
-/** Git at work for this window, one operation at a time whatever its project. */
-export interface GitWork {
-  /** The operation's name; "push-sequence" during every step of a push. */
-  busy: string | null;
-  /** The step of a push: "Pull 2/5". */
-  pushStep: string | null;
-  /** The agent writes the message of the commit that runs. */
-  writingMessage: boolean;
-  refreshing: boolean;
-}
-
 /** The one dialog that is open. Its draft lives in the dialog and goes with it. */
 export type Dialog =
   | { kind: "renameThread"; threadId: string }
@@ -202,12 +191,14 @@ export interface Readiness {
   updatePending: boolean;
 }
 
-/** The git operation that this window runs; there is one at a time. */
+/** The git operation that this window runs; there is one at a time, whatever its project. */
 export interface GitWork {
-  /** "Pull", "Commit"; null when nothing runs. */
+  /** "stage", "commit"; "push-sequence" during every step of a push; null when nothing runs. */
   busy: string | null;
   /** The step of a push sequence: "Commit 4/5". */
   progress: string | null;
+  /** The agent writes the message of the commit that runs. */
+  writingMessage: boolean;
   refreshing: boolean;
 }
 
@@ -287,7 +278,6 @@ export function createStores(settingsTab: SettingsTab) {
       showArchivedProjects: {},
       newThreadProjectId: null,
     }),
-    git: makeStore<GitWork>({ busy: null, pushStep: null, writingMessage: false, refreshing: false }),
     dialog: makeStore<{ open: Dialog | null }>({ open: null }),
     settings: makeStore<SettingsState>({
       current: defaultAppSettings,
@@ -311,7 +301,7 @@ export function createStores(settingsTab: SettingsTab) {
       updateDismissed: false,
       updatePending: false,
     }),
-    git: makeStore<GitWork>({ busy: null, progress: null, refreshing: false }),
+    git: makeStore<GitWork>({ busy: null, progress: null, writingMessage: false, refreshing: false }),
     log: makeStore<{ lines: string[] }>({ lines: [] }),
   };
 }
