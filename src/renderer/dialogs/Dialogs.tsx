@@ -1,6 +1,6 @@
 import { useApp } from "../app.ts";
-import type { Dialog } from "../state/stores.ts";
 import { useSlice } from "../state/store.ts";
+import type { Dialog } from "../state/stores.ts";
 
 /** The dialog that is open. Each gets its own record: work that ends late closes only the dialog it was started in. */
 export function Dialogs() {

@@ -1,4 +1,5 @@
 import { useApp } from "../app.ts";
+import { Dialogs } from "../dialogs/Dialogs.tsx";
 import { Sidebar } from "../sidebar/Sidebar.tsx";
 import { useSlice } from "../state/store.ts";
 
@@ -15,6 +16,7 @@ export function MainWindow() {
         <main className="window-conversation" />
         {rightPane !== "none" && <aside className="window-pane" />}
       </div>
+      <Dialogs />
     </div>
   );
 }

@@ -51,7 +51,7 @@ export function Sidebar() {
 }
 
 function AddProjectButton() {
-  const { projects, report, stores } = useApp();
+  const { projects, report } = useApp();
   const [anchor, setAnchor] = useState<Element | null>(null);
   return (
     <>
@@ -68,10 +68,13 @@ function AddProjectButton() {
       </IconButton>
       {anchor && (
         <Menu label="Add project" anchor={anchor} align="end" onClose={() => setAnchor(null)}>
-          <MenuItem icon={<FolderPlus />} onSelect={() => stores.dialog.set({ open: { kind: "newProject" } })}>
+          <MenuItem
+            icon={<FolderPlus />}
+            onSelect={() => void report("Open new project failed: ", projects.startNew())}
+          >
             New Project
           </MenuItem>
-          <MenuItem icon={<FolderGit2 />} onSelect={() => stores.dialog.set({ open: { kind: "importProject" } })}>
+          <MenuItem icon={<FolderGit2 />} onSelect={() => void report("Open import failed: ", projects.startImport())}>
             Import Project
           </MenuItem>
           <MenuItem
