@@ -1,13 +1,12 @@
 import { harnessHasCapability, resolveHarnessId } from "../../shared/harness/lookups.ts";
 import { normalizeCodexThreadOptions } from "../../shared/harness/options.ts";
-import type { SessionEventData, Thread } from "../../shared/records/index.ts";
+import type { Thread } from "../../shared/records/index.ts";
 import type { CodexClient } from "./codex/types.ts";
 import { withCodexClient } from "./codex/withClient.ts";
 import type { AgentCore } from "./core.ts";
 import { buildThreadEnv } from "./env.ts";
+import { errorMessage } from "./errors.ts";
 import { threadFolder, wantedOptions } from "./prompts.ts";
-
-const COMPACTION: SessionEventData = { provider: "codex", category: "context_compaction" };
 
 /**
  * Lets the agent sum up the conversation so far. True once the agent has begun, or will when its run has ended: it
@@ -19,35 +18,36 @@ export async function compactThread(core: AgentCore, threadId: string): Promise<
   const providerThreadId = core.repository.getProviderThreadId(threadId, resolveHarnessId(thread));
   if (!providerThreadId) return false;
 
-  const waits = core.queue.busy(threadId);
+  // Whether the caller has been told that it works, so that a failure must be told in the conversation.
+  let promised = core.queue.busy(threadId);
   const { promise: begun, resolve, reject } = Promise.withResolvers<void>();
-  const compact = async (client: CodexClient, id: string) => {
-    const { finished } = await client.compactThread(id);
-    core.events.progress(threadId, "Context compaction started", { ...COMPACTION, phase: "running" });
-    resolve();
-    const { error } = await finished;
-    const payload = error ? `Context compaction failed: ${error}` : "Context compaction finished";
-    core.events.progress(threadId, payload, { ...COMPACTION, phase: "completed" });
-  };
+  const report = (payload: string, phase: "running" | "completed") =>
+    core.events.progress(threadId, payload, { provider: "codex", category: "context_compaction", phase });
   core.queue.add(
     threadId,
-    async () => {
+    async (signal) => {
+      const compact = async (client: CodexClient, id: string) => {
+        const { finished } = await client.compactThread(id);
+        report("Context compaction started", "running");
+        promised = true;
+        resolve();
+        const { error } = await finished;
+        if (error) throw new Error(error);
+        report("Context compaction finished", "completed");
+      };
       try {
         const runtime = core.runtimes.getCodex(threadId);
         if (runtime) await compact(runtime.appServer, runtime.providerThreadId);
         else
-          await core.runtimes.alone(threadId, (signal) =>
-            withOwnClient(core, thread, providerThreadId, signal, compact),
-          );
+          await core.runtimes.alone(threadId, (stop) => withOwnClient(core, thread, providerThreadId, stop, compact));
       } catch (error) {
-        if (waits) core.logError("The conversation could not be compacted", error);
-        reject(error);
+        if (!promised) reject(error);
+        else if (!signal.aborted) report(`Context compaction failed: ${errorMessage(error)}`, "completed");
       }
     },
     resolve,
   );
-  if (waits) begun.catch(() => {});
-  else await begun;
+  if (!promised) await begun;
   return true;
 }
 

@@ -164,7 +164,8 @@ export class Runtimes {
   /** Lets the thread's next agent wait until this one is gone: two of them would write to one session file. */
   leave(threadId: string, exited: Promise<void>): void {
     const timeout = new Promise<void>((resolve) => setTimeout(resolve, LEAVING_MS).unref());
-    const left = Promise.race([exited, timeout]).then(() => {
+    const all = Promise.all([exited, this.#leaving.get(threadId)]);
+    const left = Promise.race([all, timeout]).then(() => {
       if (this.#leaving.get(threadId) === left) this.#leaving.delete(threadId);
     });
     this.#leaving.set(threadId, left);

@@ -28,6 +28,7 @@ export interface OrchestrationPorts {
   /** The options of a thread's live Codex agent; nothing when there is none. */
   liveOptions(threadId: string): ComposerOptions | undefined;
   start(thread: Thread, cwd: string, options: ComposerOptions): Promise<unknown>;
+  /** Without options a live agent keeps its own. */
   sendInput(threadId: string, input: string, options?: ComposerOptions): Promise<boolean>;
   stop(threadId: string): boolean;
   inBackground(name: string, work: Promise<unknown>): void;
@@ -35,6 +36,8 @@ export interface OrchestrationPorts {
 
 const MAX_ACTIVE_CHILDREN = 3;
 const PROGRESS_MS = 20_000;
+/** A streaming child reports progress by the word; noting it now and then is enough. */
+const CHECKIN_MS = 5_000;
 
 /** The state of a run is the first of these that one of its children has. */
 const STATUS_ORDER: OrchestrationStatus[] = [
@@ -63,6 +66,7 @@ export class Orchestration {
   /** Per run the end of its chain of spawn passes, which must not overlap. */
   readonly #spawning = new Map<string, Promise<void>>();
   readonly #lastProgress = new Map<string, number>();
+  readonly #lastCheckin = new Map<string, number>();
   /** Runs whose parent has been told of their end. */
   readonly #resumed = new Set<string>();
   #closed = false;
@@ -112,9 +116,7 @@ export class Orchestration {
 
   async #sendFeedback(parentId: string, childThreadId: string, feedback: string): Promise<void> {
     const text = `Feedback from parent orchestration:\n${feedback}`;
-    const sent = await this.#ports
-      .sendInput(childThreadId, text, this.#ports.liveOptions(childThreadId))
-      .catch(() => false);
+    const sent = await this.#ports.sendInput(childThreadId, text).catch(() => false);
     this.#ports.emit(
       parentId,
       sent ? `Sent follow-up feedback to child ${childThreadId}` : `Failed to send feedback to child ${childThreadId}`,
@@ -238,11 +240,15 @@ export class Orchestration {
   onSessionEvent({ threadId, type, payload, data }: NewSessionEvent): void {
     const runId = this.#runOfChild.get(threadId);
     if (!runId || type === "stdout") return;
+    const isEnd = data?.category === "turn" && data.phase === "completed";
+    if (type === "progress" && !isEnd) {
+      if (Date.now() - (this.#lastCheckin.get(threadId) ?? 0) < CHECKIN_MS) return;
+      this.#lastCheckin.set(threadId, Date.now());
+    }
     const child = this.#repository.getOrchestrationChildByThreadId(threadId);
     if (!child) return;
-    if (type === "progress" && data?.category === "turn" && data.phase === "completed") {
-      this.#finish(child, "completed", "");
-    } else if (type === "progress") this.#noteProgress(child);
+    if (isEnd) this.#finish(child, "completed", "");
+    else if (type === "progress") this.#noteProgress(child);
     else if (type === "status" && /stopped/i.test(payload)) this.#finish(child, "stopped");
     else if (type === "stderr" && data?.phase === "failed") this.#finish(child, "failed", payload);
     else if (type === "exit") {
@@ -264,7 +270,6 @@ export class Orchestration {
 
   #finish(child: OrchestrationChild, status: "completed" | "failed" | "stopped", lastError?: string): void {
     this.#update(child, status, lastError);
-    this.#lastProgress.delete(child.id);
     this.#childMilestone(child, `Child ${status}: ${child.title}`, `orchestration_child_${status}`);
     this.#ports.inBackground("Sub-threads", this.#spawn(child.runId));
   }
@@ -300,7 +305,7 @@ export class Orchestration {
         goal: run.proposal.parentGoal,
         outcomes: this.#repository.listOrchestrationChildren(run.id).map((child) => this.#outcomeOf(child)),
       });
-      const sent = await this.#ports.sendInput(run.parentThreadId, prompt, this.#ports.liveOptions(run.parentThreadId));
+      const sent = await this.#ports.sendInput(run.parentThreadId, prompt);
       if (sent) report("Sub-threads finished, resuming parent synthesis", "orchestration_resume_parent");
       else report("Sub-threads finished but parent resume could not be started", "orchestration_resume_failed");
     } catch (error) {
