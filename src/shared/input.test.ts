@@ -171,6 +171,7 @@ describe("mentions", () => {
     ["$deploy /DEPLOY and $deploy", "and", ["deploy"]],
     ["/usr/local/bin /review, $off", "/usr/local/bin /review, $off", []],
     [" \n", "", []],
+    ["if x:\n    $review go()\n\n    /deploy\n\treturn", "if x:\n    go()\n\n\treturn", ["Review", "deploy"]],
   ])("%j", (text, remainder, names) => {
     const found = extractSkillMentions(text, skills);
     expect(found.remainder).toBe(remainder);

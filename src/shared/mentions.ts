@@ -27,7 +27,7 @@ function findMention(text: string, caret: number, markers: string, forbidden: st
 export const findFileMentionAtCursor = (text: string, caret: number) => findMention(text, caret, "@", "");
 export const findSkillMentionAtCursor = (text: string, caret: number) => findMention(text, caret, "$/", "@");
 
-/** Takes the mentions of enabled skills out of a prompt; other words with a marker stay. */
+/** Takes the mentions of enabled skills out of a prompt, each with one of the gaps beside it; all else stays as typed. */
 export function extractSkillMentions(
   text: string,
   skills: readonly SkillInfo[],
@@ -38,16 +38,25 @@ export function extractSkillMentions(
     if (skill.enabled && name && !byName.has(name)) byName.set(name, skill);
   }
   const found = new Map<string, SkillReference>();
-  const remainder = text.replace(
-    /(^|[ \t\r\n])[/$]([A-Za-z0-9._-]+)(?=$|[ \t\r\n])/g,
-    (mention, before: string, name: string) => {
-      const skill = byName.get(name.toLowerCase());
-      if (!skill) return mention;
-      if (!found.has(skill.path)) found.set(skill.path, { name: skill.name, path: skill.path });
-      return before;
-    },
-  );
-  return { remainder: collapseWhitespace(remainder), skills: [...found.values()] };
+  let remainder = "";
+  let gap = "";
+  // Words stand at the even places, what separates them at the odd ones.
+  const parts = text.trim().split(/([ \t\r\n]+)/);
+  for (let at = 0; at < parts.length; at += 2) {
+    const word = parts[at]!;
+    const after = parts[at + 1] ?? "";
+    const skill = byName.get(/^[/$]([A-Za-z0-9._-]+)$/.exec(word)?.[1]?.toLowerCase() ?? "");
+    if (!skill) {
+      remainder += gap + word;
+      gap = after;
+      continue;
+    }
+    if (!found.has(skill.path)) found.set(skill.path, { name: skill.name, path: skill.path });
+    if (remainder === "") continue;
+    if (after.includes("\n")) gap = gap.slice(0, Math.max(0, gap.lastIndexOf("\n"))) + after;
+    else if (!gap.includes("\n")) gap = after;
+  }
+  return { remainder, skills: [...found.values()] };
 }
 
 /** Takes every mention of one skill out of a prompt. */
