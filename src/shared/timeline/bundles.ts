@@ -14,7 +14,9 @@ export interface ActivityBundle {
 }
 
 export type CondensedRow =
-  { kind: "message"; id: string; item: MessageItem } | { kind: "plan"; id: string; item: EventItem } | ActivityBundle;
+  | { kind: "message"; id: string; item: MessageItem }
+  | { kind: "plan" | "failure"; id: string; item: EventItem }
+  | ActivityBundle;
 
 const counters = [
   ["thought", "thoughts"],
@@ -46,7 +48,15 @@ function makeBundle(id: string, items: TimelineItem[]): ActivityBundle {
   return { kind: "activity-bundle", id, items, chips, tsMs, durationMs: Math.max(0, tsMs - items[0]!.tsMs) };
 }
 
-/** Messages and plans stay rows of their own. Given the former result, unchanged rows are the same objects. */
+/** What a person must see in any case: nothing for activity that can be folded away. */
+function aloneAs(item: TimelineItem): "message" | "plan" | "failure" | undefined {
+  if (item.kind === "message") return "message";
+  if (item.kind !== "event") return undefined;
+  if (item.entry.category === "plan") return "plan";
+  return item.entry.tone === "error" ? "failure" : undefined;
+}
+
+/** Messages, plans and failures stay rows of their own. Given the former result, unchanged rows are the same objects. */
 export function buildActivityBundles(items: readonly TimelineItem[], previous: CondensedRow[] = []): CondensedRow[] {
   const former = new Map(previous.map((row) => [row.id, row]));
   const rows: CondensedRow[] = [];
@@ -60,16 +70,15 @@ export function buildActivityBundles(items: readonly TimelineItem[], previous: C
     open = [];
   };
   for (const item of items) {
-    const isPlan = item.kind === "event" && item.entry.category === "plan";
-    if (item.kind !== "message" && !isPlan) {
+    const kind = aloneAs(item);
+    if (!kind) {
       open.push(item);
       continue;
     }
     close();
     const known = former.get(item.id);
     if (known && "item" in known && known.item === item) rows.push(known);
-    else if (item.kind === "message") rows.push({ kind: "message", id: item.id, item });
-    else rows.push({ kind: "plan", id: item.id, item: item as EventItem });
+    else rows.push({ kind, id: item.id, item } as CondensedRow);
   }
   close();
   return sameElements(rows, previous) ? previous : rows;

@@ -1,6 +1,7 @@
 // Everything an agent does besides answering is an activity entry: made from an event, live or out of the log.
 import { HIDDEN_ACTIVITY_CATEGORIES } from "../activity.ts";
 import { asList, asNumber, asRecord, asString } from "../loose.ts";
+import { parseUserInputQuestions } from "../questions.ts";
 import type { SessionEvent, TodoItem } from "../records/index.ts";
 import { cleanSummaryText } from "../terminalText.ts";
 import { lastPathSegment } from "../text.ts";
@@ -81,6 +82,9 @@ function detailOf(data: Loose, category: string | undefined, text: string): stri
   const output = asNumber(asRecord(data?.usage)?.output_tokens);
   const lines = [
     category === "assistant_draft" ? text.slice(0, 700) : "",
+    ...(category === "user_input_request"
+      ? parseUserInputQuestions(data?.questions).map(({ question }) => question)
+      : []),
     input !== undefined || output !== undefined ? `tokens in/out: ${input ?? 0}/${output ?? 0}` : "",
   ];
   return lines.filter(Boolean).join("\n").trim() || undefined;

@@ -43,6 +43,7 @@ export type TimelineItem = MessageItem | EventItem | CommandGroupItem | ReadGrou
 type GroupKind = Exclude<TimelineItem["kind"], "message" | "event">;
 
 interface Placed {
+  id: string;
   tsMs: number;
   order: number;
   source: MessageEvent | ActivityEntry;
@@ -76,18 +77,30 @@ function groupKindOf(entry: ActivityEntry): GroupKind | undefined {
   return isReadOnlyInspectionCommand(command) ? "read-group" : "command-group";
 }
 
-/** At one instant the message at position i comes before the entry at position k when i is at most k. */
+/**
+ * At one instant the message at position i comes before the entry at position k when i is at most k. What is reported
+ * again, as a search or a tool call when it ends, stays in its place with what is known of it last.
+ */
 function placeInTime(messages: readonly MessageEvent[], activity: readonly ActivityEntry[]): Placed[] {
   const placed: Placed[] = messages.map((source, index) => {
     const tsMs = Date.parse(source.ts);
-    return { tsMs: Number.isNaN(tsMs) ? index : tsMs, order: 2 * index, source };
+    return { id: source.id, tsMs: Number.isNaN(tsMs) ? index : tsMs, order: 2 * index, source };
   });
+  const reported = new Map<string, Placed>();
   let position = 0;
   for (const source of activity) {
     const traits = traitsOf(source);
     if (!traits.visible) continue;
+    const itemId = traits.groupKind ? undefined : source.itemId;
+    const earlier = reported.get(itemId ?? "");
+    if (earlier) {
+      earlier.source = source;
+      continue;
+    }
     const tsMs = Number.isNaN(traits.tsMs) ? position : traits.tsMs;
-    placed.push({ tsMs, order: 2 * position + 1, source, traits });
+    const entry = { id: source.id, tsMs, order: 2 * position + 1, source, traits };
+    if (itemId) reported.set(itemId, entry);
+    placed.push(entry);
     position++;
   }
   return placed.sort((a, b) => a.tsMs - b.tsMs || a.order - b.order);
@@ -114,11 +127,11 @@ export function buildGroupedTimelineItems(
   const placed = placeInTime(messages, activity).slice(-limit);
   const items: TimelineItem[] = [];
   for (let index = 0; index < placed.length; ) {
-    const { tsMs, source, traits } = placed[index]!;
+    const { id: sourceId, tsMs, source, traits } = placed[index]!;
     const groupKind = traits?.groupKind;
     let end = index + 1;
     if (groupKind) while (placed[end]?.traits?.groupKind === groupKind) end++;
-    const id = groupKind ? `${groupKind}-event-${source.id}` : `${traits ? "event" : "msg"}-${source.id}`;
+    const id = groupKind ? `${groupKind}-event-${sourceId}` : `${traits ? "event" : "msg"}-${sourceId}`;
     const known = former.get(id);
     if (groupKind) {
       const entries = placed.slice(index, end).map((member) => member.source as ActivityEntry);

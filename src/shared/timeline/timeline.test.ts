@@ -185,6 +185,27 @@ describe("rows", () => {
     expect(rows[3]).toMatchObject({ chips: ["1 thought", "2 edits"] });
   });
 
+  test("what is reported again keeps its row, and failures are never folded away", () => {
+    const questions = [{ question: "Which one?" }];
+    const activity = [
+      step(2, { category: "web_search", itemId: "s" }, "Web search: a"),
+      step(3, { category: "user_input_request", itemId: "q", questions }, "Waiting for your input"),
+      step(4, { category: "web_search", itemId: "s" }, "Web search: a b"),
+      step(5, { phase: "failed" }, "Codex run failed"),
+      step(6, { category: "tool_call" }, "Tool call"),
+      step(7, { category: "tool_call" }, "Tool call"),
+    ];
+    const items = buildGroupedTimelineItems([], activity);
+    expect(items).toMatchObject([
+      { id: `event-${activity[0]!.id}`, tsMs: Date.parse(at(2)), entry: { title: "Web search: a b" } },
+      { entry: { detail: "Which one?" } },
+      { entry: { tone: "error" } },
+      {},
+      {},
+    ]);
+    expect(kinds(buildActivityBundles(items))).toEqual(["activity-bundle", "failure", "activity-bundle"]);
+  });
+
   test("a new event leaves all other rows the same objects", () => {
     const messages = [message(1), message(10)];
     const activity = [command(2, "ls"), command(3, "make"), command(11, "make")];
