@@ -20,7 +20,7 @@ done
 const onUnix = test.skipIf(process.platform === "win32");
 
 async function startTerminals() {
-  const world = await startSessions();
+  const world = await startSessions(["Fine"]);
   const program = join(world.home.path, "gemini.sh");
   writeFileSync(program, PROGRAM);
   chmodSync(program, 0o755);
@@ -63,6 +63,7 @@ onUnix("a stopped program takes its children along, and its late end leaves the 
   const pid = Number((await printed(/^child (\d+)$/m))[1]);
   const first = repository.getSession(thread.id)?.ptyPid;
   expect(manager.stop(thread.id)).toBe(true);
+  expect(manager.getRunState(thread.id)).toBe("idle");
   expect(await manager.sendInput(thread.id, "Hello")).toBe(true);
   await heard("Process exited");
   await printed(/^You said \[Hello\]$/m);
@@ -76,7 +77,20 @@ onUnix("a stopped program takes its children along, and its late end leaves the 
   expect(errors).toEqual([]);
 });
 
-onUnix("a program that is missing is named, and another harness takes over the thread", async () => {
+onUnix("a thread that gets another harness gets another agent", async () => {
+  const { manager, repository, ask, newThread, printed, log } = await startTerminals();
+  const { id } = newThread();
+  await ask(id, "Hi");
+  repository.updateThread({ id, harnessId: "gemini" });
+  await manager.sendInput(id, "Hello");
+  await printed(/^You said \[Hello\]$/m);
+  expect(log(id).slice(0, 3)).toEqual(["user: Hi", "assistant: Fine", expect.stringContaining("Session started")]);
+  expect(await manager.compactThread(id)).toBe(false);
+  expect(await manager.reviewThread(id)).toBe(false);
+  expect(await manager.steerInput(id, "x")).toBe(false);
+});
+
+onUnix("a program that is missing is named", async () => {
   const { manager, repository, thread, printed, home } = await startTerminals();
   await manager.sendInput(thread.id, "Hello");
   await printed(/^You said \[Hello\]$/m);
@@ -87,9 +101,6 @@ onUnix("a program that is missing is named, and another harness takes over the t
   await expect(manager.sendInput(thread.id, "Hello")).rejects.toThrow(
     `Failed to start opencode session with "${missing}". Check the configured binary override: ${missing}`,
   );
-  expect(await manager.compactThread(thread.id)).toBe(false);
-  expect(await manager.reviewThread(thread.id)).toBe(false);
-  expect(await manager.steerInput(thread.id, "x")).toBe(false);
 });
 
 /** A dead process may stay in the list until somebody takes note of it. */

@@ -42,6 +42,7 @@ export async function startPtyRuntime(core: AgentCore, start: RuntimeStart): Pro
     end() {
       terminal.kill();
       endProcessGroup(terminal.pid);
+      work.close();
     },
   };
 
@@ -67,7 +68,7 @@ export async function startPtyRuntime(core: AgentCore, start: RuntimeStart): Pro
   terminal.onExit(({ exitCode, signal }) =>
     guarded(() => {
       forgetGroup();
-      work.end();
+      work.close();
       onExited();
       endSession(core, runtime);
       const cause = signal ? ` signal ${signal}` : "";
@@ -127,7 +128,7 @@ function openTerminal(
 class TerminalWork {
   readonly #core: AgentCore;
   readonly #threadId: string;
-  #prompted = false;
+  #state: "new" | "prompted" | "closed" = "new";
   #done?: () => void;
   #silence?: NodeJS.Timeout;
 
@@ -137,18 +138,23 @@ class TerminalWork {
   }
 
   begin(): void {
-    this.#prompted = true;
+    this.#state = "prompted";
     this.#done ??= this.#core.states.begin(this.#threadId);
     clearTimeout(this.#silence);
-    this.#silence = setTimeout(() => this.end(), this.#core.quietMs);
+    this.#silence = setTimeout(() => this.#end(), this.#core.quietMs);
   }
 
   /** Any output shows that the program is still busy; only text shows that it is busy again. */
   hear(isText: boolean): void {
-    if (this.#done || (isText && this.#prompted)) this.begin();
+    if (this.#done || (isText && this.#state === "prompted")) this.begin();
   }
 
-  end(): void {
+  close(): void {
+    this.#state = "closed";
+    this.#end();
+  }
+
+  #end(): void {
     clearTimeout(this.#silence);
     this.#done?.();
     this.#done = undefined;

@@ -202,14 +202,17 @@ test("a conversation that outgrew the model is compacted, and the prompt tried a
   expect(log(id).slice(2)).toEqual(["user: Two", "Context compacted, retrying your prompt...", "assistant: Re: Two"]);
 });
 
-test("after a restart the agent remembers, and threads run side by side", async () => {
-  const world = await startSessions(echoing());
-  const [one, two] = [world.newThread(), world.newThread()];
-  await Promise.all([world.ask(one.id, "A1"), world.ask(two.id, "B1")]);
+test("threads run side by side, quitting keeps what was said, and after it the agents remember", async () => {
+  const cut: ModelReply = [{ say: ["Half", " said"], pace: 30 }, { wait: new Promise(() => {}) }];
+  const world = await startSessions(({ prompt }) => (prompt === "C1" ? cut : `Re: ${prompt}`));
+  const [one, two, three] = [world.newThread(), world.newThread(), world.newThread()];
+  await Promise.all([world.ask(one.id, "A1"), world.ask(two.id, "B1"), world.manager.sendInput(three.id, "C1")]);
+  await world.heard((event) => event.data?.text === "Half said");
   expect(world.manager.hasActiveAgentSessionInProject(world.project.id)).toBe(true);
   await world.restart();
   expect(world.repository.getThread(one.id)?.status).toBe("running");
   expect(world.manager.hasActiveAgentSessionInProject(world.project.id)).toBe(false);
+  expect(world.log(three.id)).toEqual(["user: C1", "assistant: Half said"]);
   await world.ask(one.id, "A2");
   expect(world.remembered()).toEqual(["A1", "A2"]);
   await world.ask(two.id, "B2");
