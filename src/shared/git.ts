@@ -11,6 +11,19 @@ export const isConflictFile = (file: Pick<GitFileStatus, "indexStatus" | "workTr
 export const NOTHING_STAGED = "No staged changes to commit.";
 export const NOT_A_REPOSITORY = "Project is not a git repository.";
 
+const escapes: Record<string, string> = { a: "\x07", b: "\b", t: "\t", n: "\n", v: "\v", f: "\f", r: "\r" };
+
+/** The real name of a path that git printed: names with blanks, quotes or letters beyond ASCII come in C-style quotes. */
+export function unquotePath(path: string): string {
+  if (!/^".*"$/s.test(path)) return path;
+  // A number stands for a single byte of the UTF-8 name.
+  const bytes = Array.from(path.slice(1, -1).matchAll(/\\([0-7]{3}|.)|[^\\]+/gs), ([text, code]) => {
+    if (code?.length === 3) return [Number.parseInt(code, 8)];
+    return Array.from(new TextEncoder().encode(code ? (escapes[code] ?? code) : text));
+  });
+  return new TextDecoder().decode(Uint8Array.from(bytes.flat()));
+}
+
 export type DiffLineKind = "meta" | "add" | "remove" | "hunk";
 
 const fileHeaders = ["diff --git ", "index ", "new file mode", "deleted file mode"];

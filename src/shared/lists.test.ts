@@ -1,6 +1,6 @@
 // Orders, trees, labels and times of threads and projects, and the model picker.
 import { describe, expect, test } from "vitest";
-import { diffLineKind, formatGitStatus, isConflictFile } from "./git.ts";
+import { diffLineKind, formatGitStatus, isConflictFile, unquotePath } from "./git.ts";
 import { harnessIdList } from "./harness/lookups.ts";
 import { buildModelPickerGroups, findSelectedModelRow } from "./modelPicker.ts";
 import { deriveThreadLabel } from "./threadLabels.ts";
@@ -158,4 +158,13 @@ test("git texts", () => {
     "main -> origin/main | Ahead 1 Behind 0 | 2 staged, 1 unstaged, 0 untracked",
   );
   expect(formatGitStatus(null, "P")).toBe("P is not a git repository.");
+});
+
+test.each([
+  ["plain", "plain"],
+  ['"two words"', "two words"],
+  ['"gr\\303\\274\\303\\237e \\"x\\"\\t\\\\"', 'grüße "x"\t\\'],
+  ['"grüße\\n"', "grüße\n"],
+])("unquotePath(%s)", (printed, name) => {
+  expect(unquotePath(printed)).toBe(name);
 });

@@ -1,7 +1,6 @@
-import { NOT_A_REPOSITORY, NOTHING_STAGED } from "../../../shared/git.ts";
+import { NOT_A_REPOSITORY, NOTHING_STAGED, unquotePath } from "../../../shared/git.ts";
 import type { GitCommitResult } from "../../../shared/records/index.ts";
 import { gitCommand } from "./command.ts";
-import { unquotePath } from "./parse.ts";
 import { runGit } from "./run.ts";
 import { stage } from "./stage.ts";
 import { getStatus, isInsideRepo } from "./state.ts";

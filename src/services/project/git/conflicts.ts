@@ -1,11 +1,10 @@
 import { readFile, writeFile } from "node:fs/promises";
 import { resolve } from "node:path";
-import { isConflictFile, NOT_A_REPOSITORY } from "../../../shared/git.ts";
+import { isConflictFile, NOT_A_REPOSITORY, unquotePath } from "../../../shared/git.ts";
 import type { GitCommandResult } from "../../../shared/records/index.ts";
 import { decodeText } from "../files/text.ts";
 import { writeInTurn } from "../files/writes.ts";
 import { failed, gitCommand } from "./command.ts";
-import { unquotePath } from "./parse.ts";
 import { toGitPaths } from "./paths.ts";
 import { getStatus, isInsideRepo } from "./state.ts";
 

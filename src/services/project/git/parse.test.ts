@@ -7,7 +7,6 @@ import {
   parseShortStat,
   parseStatus,
   truncateDiff,
-  unquotePath,
 } from "./parse.ts";
 
 test.each([
@@ -44,15 +43,6 @@ test("a file can be staged and unstaged at once; an untracked one is neither", (
     [false, true, false],
     [false, false, true],
   ]);
-});
-
-test.each([
-  ["plain", "plain"],
-  ['"two words"', "two words"],
-  ['"gr\\303\\274\\303\\237e \\"x\\"\\t\\\\"', 'grüße "x"\t\\'],
-  ['"grüße\\n"', "grüße\n"],
-])("unquotePath(%s)", (printed, name) => {
-  expect(unquotePath(printed)).toBe(name);
 });
 
 test("a local branch and its namesake on origin are one entry", () => {

@@ -58,19 +58,6 @@ function parseStatusFileLine(line: string): GitFileStatus | undefined {
   };
 }
 
-const ESCAPES: Record<string, string> = { a: "\x07", b: "\b", t: "\t", n: "\n", v: "\v", f: "\f", r: "\r" };
-
-/** The real name of a path that git printed: names with blanks, quotes or letters beyond ASCII come in C-style quotes. */
-export function unquotePath(path: string): string {
-  if (!/^".*"$/s.test(path)) return path;
-  // Escapes stand for single bytes of the UTF-8 name, so the text is treated as bytes until the end.
-  const quoted = Buffer.from(path.slice(1, -1)).toString("latin1");
-  const bytes = quoted.replace(/\\([0-7]{3}|.)/g, (_, code: string) =>
-    code.length === 3 ? String.fromCharCode(Number.parseInt(code, 8)) : (ESCAPES[code] ?? code),
-  );
-  return Buffer.from(bytes, "latin1").toString();
-}
-
 /** Format of `git branch` that `parseBranches` reads. */
 export const LOCAL_BRANCH_FORMAT = "%(refname:short)|%(upstream:short)|%(HEAD)";
 

@@ -1,6 +1,6 @@
 import { stat } from "node:fs/promises";
 import { join } from "node:path";
-import { unquotePath } from "./parse.ts";
+import { unquotePath } from "../../../shared/git.ts";
 import { runGit } from "./run.ts";
 
 /**
