@@ -97,7 +97,8 @@ export const IPC_CHANNELS = {
   preview: {
     openPopout: ask<{ url: string; projectId?: string; projectName?: string }, Ok>("preview:openPopout"),
     closePopout: bare<Ok>("preview:closePopout"),
-    navigate: ask<{ url: string; projectId?: string; projectName?: string }, Ok>("preview:navigate"),
+    /** Without `focus: false` the window comes to the front. */
+    navigate: ask<{ url: string; projectId?: string; projectName?: string; focus?: boolean }, Ok>("preview:navigate"),
     openExternal: ask<{ url: string }, Ok>("preview:openExternal"),
     openDevTools: bare<Ok>("preview:openDevTools"),
     onEvent: hear<R.PreviewEvent>("preview:event"),
@@ -230,8 +231,10 @@ export const IPC_CHANNELS = {
     init: ask<InProject, R.GitCommandResult>("git:init"),
     checkoutBranch: ask<InProject<{ branch: string }>, R.GitCommandResult>("git:checkoutBranch"),
     createBranch: ask<InProject<{ branch: string; checkout?: boolean }>, R.GitCommandResult>("git:createBranch"),
-    openPopout: ask<InProject<{ projectName?: string }>, Ok>("git:openPopout"),
+    /** Takes an open window to the project. Without `focus: false` it comes to the front. */
+    openPopout: ask<InProject<{ projectName?: string; focus?: boolean }>, Ok>("git:openPopout"),
     closePopout: bare<Ok>("git:closePopout"),
+    onEvent: hear<R.GitWindowEvent>("git:event"),
   },
   skills: {
     list: ask<{ projectId?: string } | undefined, R.SkillInfo[]>("skills:list"),

@@ -73,3 +73,8 @@ export interface GitCommitResult extends GitCommandResult {
 export interface GitCloneResult extends GitCommandResult {
   path: string;
 }
+
+/** The git window has closed, whoever closed it. */
+export interface GitWindowEvent {
+  type: "popout_closed";
+}
