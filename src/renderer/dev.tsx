@@ -2,7 +2,7 @@
 // States: sample, empty, many (200 projects, 5,000 threads), loading (the core never answers).
 import type { Theme } from "../shared/records/index.ts";
 import { mountApp } from "./shell/mount.tsx";
-import { createFakeBridge } from "./testing/fakeBridge.ts";
+import { createFakeBridge, memoryStorage } from "./testing/fakeBridge.ts";
 import { createSampleCore } from "./testing/sampleCore.ts";
 import { emptyWorld, largeWorld, sampleWorld } from "./testing/sampleWorld.ts";
 
@@ -14,9 +14,11 @@ function createBridge() {
   if (state === "loading") return createFakeBridge();
   const world = (worlds[state] ?? sampleWorld)();
   world.settings.theme = (query.get("theme") as Theme | null) ?? "midnight";
+  storage.setItem("vantorel.threadLabels", JSON.stringify(world.threadLabels));
   return createSampleCore(world);
 }
 
+const storage = memoryStorage();
 const bridge = createBridge();
 // For the console and for tests that drive this page.
-Object.assign(window, { bridge, app: mountApp(bridge.api) });
+Object.assign(window, { bridge, app: mountApp(bridge.api, storage) });

@@ -1,21 +1,26 @@
+import { classes } from "../../ui/index.ts";
 import { useApp } from "../app.ts";
 import { Dialogs } from "../dialogs/Dialogs.tsx";
+import { Header } from "../header/Header.tsx";
 import { Sidebar } from "../sidebar/Sidebar.tsx";
 import { useSlice } from "../state/store.ts";
+import { ActivityLog } from "./ActivityLog.tsx";
+import { RightPane } from "./RightPane.tsx";
 
 /** The frame of the main window. Each area mounts one component and reads the stores itself. */
 export function MainWindow() {
   const { stores } = useApp();
-  const rightPane = useSlice(stores.shell, (shell) => shell.rightPane);
+  const narrow = useSlice(stores.shell, (shell) => shell.narrow);
   return (
     <div className="window">
-      <header className="header" />
-      <div className="window-body">
+      <Header />
+      <div className={classes("window-body", narrow && "is-narrow")}>
         <Sidebar />
         {/* A column: the timeline takes the room that notices and composer leave. */}
         <main className="window-conversation" />
-        {rightPane !== "none" && <aside className="window-pane" />}
+        <RightPane preview={null} git={null} />
       </div>
+      <ActivityLog />
       <Dialogs />
     </div>
   );

@@ -4,16 +4,24 @@ import type { DesktopApi } from "../../shared/bridge.ts";
 import { applyTheme, installTooltips } from "../../ui/index.ts";
 import { type App, AppProvider } from "../app.ts";
 import { createApp } from "../createApp.ts";
+import { installShortcuts } from "../input/shortcuts.ts";
+import type { PageStorage } from "../state/storage.ts";
 import { readWindowMode } from "../windowMode.ts";
+import { followWindowWidth } from "./layout.ts";
 import { Root } from "./Root.tsx";
+import { endSplash } from "./splash.ts";
 
 /** Fills the page with the window that its address asks for. */
-export function mountApp(api: DesktopApi): App {
-  const app = createApp({ mode: readWindowMode(location.search), api, storage: localStorage });
-  const showTheme = () => applyTheme(app.stores.settings.get().current.theme);
-  app.stores.settings.subscribe(showTheme);
-  showTheme();
+export function mountApp(api: DesktopApi, storage: PageStorage = localStorage): App {
+  const app = createApp({ mode: readWindowMode(location.search), api, storage });
+  const { catalog, settings, shell } = app.stores;
+  settings.subscribe(({ current }) => applyTheme(current.theme));
+  catalog.subscribe(({ loaded }) => loaded && endSplash());
   installTooltips();
+  if (app.mode.kind === "main") {
+    followWindowWidth(shell);
+    installShortcuts(app);
+  }
   createRoot(document.getElementById("root")!).render(
     <StrictMode>
       <AppProvider value={app}>

@@ -56,6 +56,8 @@ export function RowList<Item extends Row>({ rows, renderRow, revealKey }: RowLis
   useLayoutEffect(() => {
     const element = box.current!;
     const measure = () => setView({ top: element.scrollTop, height: element.clientHeight });
+    // Room that a scroll bar takes serves as the margin.
+    element.style.setProperty("--scrollbar", `${element.offsetWidth - element.clientWidth}px`);
     measure();
     const sizes = new ResizeObserver(measure);
     sizes.observe(element);

@@ -26,23 +26,29 @@ export function ToggleRow({ row }: { row: Toggle }) {
     }
   }
 
-  const what = {
+  const things = {
     subthreads: "running sub-threads",
-    "archived-threads": "archived",
+    "archived-threads": "archived threads",
     "archived-projects": "archived projects",
   }[kind];
+  const what = kind === "archived-threads" ? "archived" : things;
   return (
     <div className={classes("sidebar-row toggle-row", `is-${kind}`)} style={{ height: row.height }}>
       <button
         type="button"
         className="sidebar-row-main"
         style={{ paddingInlineStart: kind === "subthreads" ? 24 + row.depth * 14 : undefined }}
+        title={`View ${things}`}
         aria-expanded={open}
         onClick={toggle}
       >
         {showKey && <KeyCap keys="B" />}
         <span>{open ? `Hide ${what}` : `View ${what}`}</span>
-        <span className="toggle-count">{count}</span>
+        {!open && (
+          <span className="toggle-count" role="img" aria-label={`${count} ${things}`}>
+            {count}
+          </span>
+        )}
       </button>
       {kind === "archived-threads" && open && (
         <span className="sidebar-row-actions">

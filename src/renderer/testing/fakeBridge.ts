@@ -49,3 +49,13 @@ export function createFakeBridge(handlers: PartialHandlers = {}): FakeBridge {
     },
   };
 }
+
+/** Local storage that starts empty and ends with the page. */
+export function memoryStorage(entries: Record<string, string> = {}) {
+  const map = new Map(Object.entries(entries));
+  return {
+    getItem: (key: string) => map.get(key) ?? null,
+    setItem: (key: string, text: string) => void map.set(key, text),
+    removeItem: (key: string) => void map.delete(key),
+  };
+}

@@ -25,6 +25,8 @@ export interface World {
   projectSettings: Record<string, ProjectSettings>;
   terminals: Record<string, ProjectTerminalState>;
   git: Record<string, GitSnapshot>;
+  /** What agents once wrote about threads; the page keeps it itself. */
+  threadLabels: Record<string, string>;
 }
 
 const minute = 60_000;
@@ -76,6 +78,7 @@ export const emptyWorld = (): World => ({
   projectSettings: {},
   terminals: {},
   git: {},
+  threadLabels: {},
 });
 
 export function sampleWorld(): World {
@@ -178,6 +181,15 @@ export function sampleWorld(): World {
     projectSettings: { "atlas-api": atlasSettings() },
     terminals: { "atlas-api": atlasTerminals() },
     git: Object.fromEntries(projects.map(({ id }) => [id, id === "atlas-api" ? atlasGit() : cleanGit()])),
+    threadLabels: {
+      limits: "Token bucket in the gateway",
+      "limits-tests": "Sub-thread",
+      sessions: "Plan waits for you",
+      upload: "Retry without sleeping",
+      colours: "Contrast of the status badges",
+      checkout: "Buttons below the fold",
+      search: "Suggestions while typing",
+    },
   };
 }
 
