@@ -1,11 +1,16 @@
 import type { DesktopApi } from "../shared/bridge.ts";
 import type { App } from "./app.ts";
+import { createActions } from "./controllers/actions.ts";
+import { createComposer } from "./controllers/composer.ts";
 import { createConversation } from "./controllers/conversation.ts";
 import { createLoad } from "./controllers/load.ts";
 import { restoreState, storeState } from "./controllers/persistence.ts";
+import { createProjects } from "./controllers/projects.ts";
 import { createSelection } from "./controllers/selection.ts";
+import { createSkills } from "./controllers/skills.ts";
 import { createSound } from "./controllers/sound.ts";
 import { createThreads } from "./controllers/threads.ts";
+import { createWorkspaces } from "./controllers/workspaces.ts";
 import type { PageStorage } from "./state/storage.ts";
 import { createStores } from "./state/stores.ts";
 import type { WindowMode } from "./windowMode.ts";
@@ -42,17 +47,17 @@ export function createApp({ mode, api, storage }: Surroundings): App {
 
   return Object.assign(app, {
     // Still being built, each replaced by a line below: what is asked of them isn't done.
-    projects: unfinished(),
-    workspaces: unfinished(),
-    actions: unfinished({ normalizeState: (state: unknown) => state }),
-    skills: unfinished(),
     panes: unfinished(),
     git: unfinished(),
     readiness: unfinished(),
-    composer: unfinished(),
 
     load: createLoad(app, restored),
+    projects: createProjects(app),
+    workspaces: createWorkspaces(app),
+    actions: createActions(app),
+    skills: createSkills(app),
     conversation: createConversation(app),
+    composer: createComposer(app),
     selection: createSelection(app),
     threads: createThreads(app),
     sound: createSound(),

@@ -108,6 +108,8 @@ export interface ProjectUi {
   diff?: FileDiff;
   /** What stands in the commit field; kept until a commit has taken it. */
   commitMessage: string;
+  /** Why the last git operation failed; empty when it didn't. */
+  gitFailure: string;
   gitInitFlash: boolean;
   setupEvent?: ProjectSetupEvent;
   files?: ProjectFileEntry[];
@@ -238,11 +240,21 @@ export const EMPTY_THREAD: ThreadUi = Object.freeze({
   loadingOlder: false,
 }) as ThreadUi;
 
+/** The marks of a thread whose agent asks nothing. */
+export const NO_QUESTIONS = {
+  awaitingInput: false,
+  questions: EMPTY_THREAD.questions,
+  inputRequestId: "",
+  answers: EMPTY_THREAD.answers,
+  questionIndex: 0,
+};
+
 export const EMPTY_PROJECT: ProjectUi = Object.freeze({
   previewUrl: "",
   history: { commits: [], open: false, loading: false },
   selectedGitFile: null,
   commitMessage: "",
+  gitFailure: "",
   gitInitFlash: false,
   showArchivedThreads: false,
   open: true,
