@@ -1,6 +1,7 @@
 import { useApp } from "../app.ts";
 import { useSlice } from "../state/store.ts";
 import type { Dialog } from "../state/stores.ts";
+import { RenameThread } from "./RenameThread.tsx";
 
 /** The dialog that is open. Each gets its own record: work that ends late closes only the dialog it was started in. */
 export function Dialogs() {
@@ -11,6 +12,11 @@ export function Dialogs() {
   return <OpenDialog key={JSON.stringify(open)} dialog={open} onClose={close} />;
 }
 
-function OpenDialog(_: { dialog: Dialog; onClose(): void }) {
-  return null;
+function OpenDialog({ dialog, onClose }: { dialog: Dialog; onClose(): void }) {
+  switch (dialog.kind) {
+    case "renameThread":
+      return <RenameThread threadId={dialog.threadId} onClose={onClose} />;
+    default:
+      return null;
+  }
 }
