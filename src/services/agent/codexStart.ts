@@ -40,7 +40,8 @@ export async function startCodexRuntime(core: AgentCore, start: RuntimeStart): P
     });
   } catch (error) {
     close();
-    core.runtimes.leave(thread.id, appServer.exited);
+    // The next attempt may begin as soon as this one has ended.
+    await appServer.exited;
     throw error;
   } finally {
     signal.removeEventListener("abort", close);

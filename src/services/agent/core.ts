@@ -86,9 +86,18 @@ export function createAgentCore(setup: SessionManagerSetup): AgentCore {
   events.onEvent = (event) => orchestration.onSessionEvent(event);
 
   const core: AgentCore = {
-    ...{ repository, permissionEngine, events, states, queue, runtimes, orchestration },
-    ...{ quietMs, logError, inBackground, background },
+    repository,
+    permissionEngine,
+    events,
+    states,
+    queue,
+    runtimes,
     diffs: new FileDiffs(),
+    orchestration,
+    quietMs,
+    logError,
+    inBackground,
+    background,
     closing: false,
   };
   return core;

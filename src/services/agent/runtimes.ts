@@ -152,7 +152,7 @@ export class Runtimes {
   remove(session: RunningSession): void {
     if (session.kind === "pty") session.end();
     else session.appServer.close();
-    this.leave(session.threadId, session.kind === "pty" ? session.exited : session.appServer.exited);
+    this.#leave(session.threadId, session.kind === "pty" ? session.exited : session.appServer.exited);
     this.forget(session);
   }
 
@@ -162,7 +162,7 @@ export class Runtimes {
   }
 
   /** Lets the thread's next agent wait until this one is gone: two of them would write to one session file. */
-  leave(threadId: string, exited: Promise<void>): void {
+  #leave(threadId: string, exited: Promise<void>): void {
     const timeout = new Promise<void>((resolve) => setTimeout(resolve, LEAVING_MS).unref());
     const all = Promise.all([exited, this.#leaving.get(threadId)]);
     const left = Promise.race([all, timeout]).then(() => {
@@ -175,8 +175,10 @@ export class Runtimes {
   cancelStarts(threadId: string): boolean {
     const starts = this.#starts.get(threadId);
     this.#starts.delete(threadId);
-    starts?.stop.abort();
-    return starts !== undefined;
+    if (!starts) return false;
+    starts.stop.abort();
+    this.#leave(threadId, starts.tail);
+    return true;
   }
 
   /** Resolves when all agents that were told to end have ended. */

@@ -1,21 +1,15 @@
-import type { SessionEventData } from "../../../shared/records/index.ts";
 import { pluralize } from "../../../shared/text.ts";
-import type { Repository } from "../../store/repository.ts";
+import { type OrchestrationPorts, reportRun } from "./runs.ts";
 
 const HEARTBEAT_MS = 90_000;
 
 /** Tells the parent of a run when children have been silent for long. Nothing happens to them. */
 export class Heartbeats {
-  readonly #repository: Repository;
-  readonly #report: (runId: string, payload: string, category: string, data: SessionEventData) => void;
+  readonly #ports: OrchestrationPorts;
   readonly #timers = new Map<string, NodeJS.Timeout>();
 
-  constructor(
-    repository: Repository,
-    report: (runId: string, payload: string, category: string, data: SessionEventData) => void,
-  ) {
-    this.#repository = repository;
-    this.#report = report;
+  constructor(ports: OrchestrationPorts) {
+    this.#ports = ports;
   }
 
   /** Starts the run's heartbeat anew. */
@@ -25,7 +19,8 @@ export class Heartbeats {
   }
 
   #beat(runId: string): void {
-    const running = this.#repository.listOrchestrationChildren(runId).filter((child) => child.status === "running");
+    const { repository } = this.#ports;
+    const running = repository.listOrchestrationChildren(runId).filter((child) => child.status === "running");
     if (running.length === 0) {
       clearInterval(this.#timers.get(runId));
       this.#timers.delete(runId);
@@ -35,9 +30,9 @@ export class Heartbeats {
     const silent = running.filter(({ lastCheckinAt }) => !(Date.parse(lastCheckinAt ?? "") > silentSince));
     if (silent.length === 0) return;
     const lastCheckinAt = new Date().toISOString();
-    for (const { id } of silent) this.#repository.updateOrchestrationChild({ id, lastCheckinAt });
+    for (const { id } of silent) repository.updateOrchestrationChild({ id, lastCheckinAt });
     const payload = `Heartbeat: ${pluralize(silent.length, "sub-thread", "sub-threads")} still running`;
-    this.#report(runId, payload, "orchestration_heartbeat", { runningCount: running.length });
+    reportRun(this.#ports, runId, payload, "orchestration_heartbeat", { runningCount: running.length });
   }
 
   close(): void {
