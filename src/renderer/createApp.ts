@@ -3,9 +3,12 @@ import type { App } from "./app.ts";
 import { createActions } from "./controllers/actions.ts";
 import { createComposer } from "./controllers/composer.ts";
 import { createConversation } from "./controllers/conversation.ts";
+import { createGit } from "./controllers/git.ts";
 import { createLoad } from "./controllers/load.ts";
+import { createPanes } from "./controllers/panes.ts";
 import { restoreState, storeState } from "./controllers/persistence.ts";
 import { createProjects } from "./controllers/projects.ts";
+import { createReadiness } from "./controllers/readiness.ts";
 import { createSelection } from "./controllers/selection.ts";
 import { createSkills } from "./controllers/skills.ts";
 import { createSound } from "./controllers/sound.ts";
@@ -46,11 +49,6 @@ export function createApp({ mode, api, storage }: Surroundings): App {
   }
 
   return Object.assign(app, {
-    // Still being built, each replaced by a line below: what is asked of them isn't done.
-    panes: unfinished(),
-    git: unfinished(),
-    readiness: unfinished(),
-
     load: createLoad(app, restored),
     projects: createProjects(app),
     workspaces: createWorkspaces(app),
@@ -60,10 +58,9 @@ export function createApp({ mode, api, storage }: Surroundings): App {
     composer: createComposer(app),
     selection: createSelection(app),
     threads: createThreads(app),
+    panes: createPanes(app),
+    git: createGit(app),
+    readiness: createReadiness(app),
     sound: createSound(),
   });
-}
-
-function unfinished(finished: Record<string, unknown> = {}): never {
-  return new Proxy(finished, { get: (_, name) => finished[name as string] ?? (() => undefined) }) as never;
 }

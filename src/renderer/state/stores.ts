@@ -121,20 +121,14 @@ export interface ProjectUi {
   dismissedResults?: Record<string, string>;
 }
 
-/** An answer that is being written right now, as far as it is there. */
-export interface Draft {
-  itemId: string;
-  text: string;
-  ts: string;
-}
-
 /** The timeline of the open thread. All lists belong to `threadId`, whatever the selection says by now. */
 export interface Conversation {
   threadId: string | null;
   phase: "empty" | "loading" | "ready" | "failed";
   messages: MessageEvent[];
   activity: ActivityEntry[];
-  drafts: Draft[];
+  /** Answers that are being written right now, as far as they are there. */
+  drafts: MessageEvent[];
 }
 
 export interface ComposerAttachment extends MessageAttachment {
