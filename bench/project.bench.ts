@@ -14,17 +14,16 @@ const CHANGED = 300;
 
 export default async function measure(report: Report): Promise<void> {
   const folder = mkdtempSync(join(tmpdir(), "vantorel-bench-"));
-  const home = process.env.HOME;
+  const home = process.env.HOME ?? "";
   try {
-    const [shell] = await medians(() => run(process.env.SHELL || "/bin/bash", ["-lc", "true"]));
-    report({
-      name: "login shell that every git command waits for, with this user's profile",
-      value: shell.time,
-      unit: "ms",
-    });
-    // The profile is the user's; what follows measures our part.
+    const repository = join(folder, "repository");
+    makeRepository(repository);
+    // Without a login profile, to measure our part; the user's own profile comes on top of it.
     process.env.HOME = folder;
-    await measureSnapshot(join(folder, "repository"), report);
+    await measureSnapshot(repository, report);
+    process.env.HOME = home;
+    const [snapshot] = await medians(() => new GitService().getSnapshot(repository));
+    report({ name: "the same with this user's login profile", value: snapshot.time, unit: "ms" });
     await measureIndex(join(folder, "one"), 1, report);
     await measureIndex(join(folder, "many"), 1000, report);
   } finally {
@@ -34,7 +33,6 @@ export default async function measure(report: Report): Promise<void> {
 }
 
 async function measureSnapshot(folder: string, report: Report): Promise<void> {
-  makeRepository(folder);
   const commands = [
     "rev-parse --is-inside-work-tree",
     "status --porcelain -b",

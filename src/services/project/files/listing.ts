@@ -32,24 +32,32 @@ export async function listProjectFiles(projectFolder: string, limit?: number): P
     : FILE_INDEX_DEFAULT_LIMIT;
   const files: ProjectFileEntry[] = [];
   const folders = [""];
+  let timing = Promise.resolve();
   while (folders.length > 0 && files.length < most) {
     const folder = folders.pop() as string;
     const entries = await listEntries(join(projectFolder, folder));
-    const names = entries.filter((entry) => entry.isFile()).slice(0, most - files.length);
-    // Some hundred at a time, so that the core can do other things in between.
-    for (let start = 0; start < names.length; start += 500) {
-      const paths = names.slice(start, start + 500).map((entry) => folder + entry.name);
-      const times = await modificationTimes(paths.map((path) => `${projectFolder}/${path}`));
-      for (const [i, path] of paths.entries()) files.push({ path, updatedAtMs: times[i]! });
-    }
+    const found = entries
+      .filter((entry) => entry.isFile())
+      .slice(0, most - files.length)
+      .map((entry): ProjectFileEntry => ({ path: folder + entry.name, updatedAtMs: 0 }));
+    files.push(...found);
     for (const entry of entries) {
       if (entry.isDirectory() && !FILE_INDEX_IGNORED_DIRS.has(entry.name)) folders.push(`${folder}${entry.name}/`);
     }
+    // The walk goes on while the times are read, some hundred at once so that the core can do other things in between.
+    for (let start = 0; start < found.length; start += 500) {
+      await timing;
+      timing = readTimes(projectFolder, found.slice(start, start + 500));
+    }
   }
+  await timing;
   return files.sort((a, b) => b.updatedAtMs - a.updatedAtMs || compare(a.path, b.path));
 }
 
-/** Sorted by name. A folder that can't be listed counts as empty, and one with more files than any index is cut. */
+/**
+ * Sorted by name. A folder that can't be listed counts as empty, and one with more files than any index is cut: listing
+ * a hundred thousand at once would hold up the core.
+ */
 async function listEntries(folder: string): Promise<Dirent[]> {
   const entries: Dirent[] = [];
   let files = 0;
@@ -64,16 +72,14 @@ async function listEntries(folder: string): Promise<Dirent[]> {
   return entries.sort((a, b) => (a.name < b.name ? -1 : 1));
 }
 
-/** Zero where it can't be read. With callbacks: thousands of promises would cost more than the calls themselves. */
-function modificationTimes(paths: string[]): Promise<number[]> {
-  const times = paths.map(() => 0);
-  let left = paths.length;
+/** Fills in the times that can be read. With callbacks: thousands of promises would cost more than the calls. */
+function readTimes(projectFolder: string, files: ProjectFileEntry[]): Promise<void> {
+  let left = files.length;
   return new Promise((resolve) => {
-    if (left === 0) resolve(times);
-    for (const [i, path] of paths.entries()) {
-      stat(path, (error, status) => {
-        if (!error && Number.isFinite(status.mtimeMs)) times[i] = status.mtimeMs;
-        if (--left === 0) resolve(times);
+    for (const file of files) {
+      stat(`${projectFolder}/${file.path}`, (error, status) => {
+        if (!error && Number.isFinite(status.mtimeMs)) file.updatedAtMs = status.mtimeMs;
+        if (--left === 0) resolve();
       });
     }
   });
