@@ -234,7 +234,7 @@ test("an answer is written in batches, and its row stays the same when it is fin
   expect(updates).toBe(0);
   await flush();
   expect(updates).toBe(1);
-  expect(conversation().drafts).toMatchObject([{ itemId: "item", text: "One two" }]);
+  expect(conversation().drafts).toMatchObject([{ id: "item", content: "One two" }]);
   expect(steps()).toEqual(["Command completed: npm test"]);
   const before = conversation();
   a.answer("One two three", "item");
@@ -252,7 +252,7 @@ test("two parts of one answer are written side by side, and what a turn left beh
   a.draft("plan", "<proposed_plan>\n# Move\n</proposed_plan>");
   a.draft("words", "I have read the code. This is how:");
   await flush();
-  expect(conversation().drafts.map((draft) => draft.itemId)).toEqual(["words", "plan"]);
+  expect(conversation().drafts.map((draft) => draft.id)).toEqual(["words", "plan"]);
   a.answer("I have read the code. This is how:", "words");
   a.push("progress", "Turn started", { category: "turn", eventType: "turn.started" });
   await flush();

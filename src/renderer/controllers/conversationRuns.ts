@@ -2,15 +2,7 @@ import { isCodexAuthErrorText } from "../../shared/activity.ts";
 import { parseUserInputQuestions, sameQuestion, upsertQuestions } from "../../shared/questions.ts";
 import type { SessionEvent, SessionEventData } from "../../shared/records/index.ts";
 import type { App } from "../app.ts";
-import type { ThreadUi } from "../state/stores.ts";
-
-const noQuestion: Partial<ThreadUi> = {
-  awaitingInput: false,
-  questions: [],
-  inputRequestId: "",
-  answers: {},
-  questionIndex: 0,
-};
+import { NO_QUESTIONS } from "../state/stores.ts";
 
 /** What events mean outside the timeline, for every thread: how its run ended, what its agent asks, marks and sounds. */
 export function createRunFollower(app: App) {
@@ -20,7 +12,7 @@ export function createRunFollower(app: App) {
 
   function closeQuestions(threadId: string) {
     const { awaitingInput, questions, inputRequestId } = threads.of(threadId);
-    if (awaitingInput || inputRequestId || questions.length > 0) threads.patch(threadId, noQuestion);
+    if (awaitingInput || inputRequestId || questions.length > 0) threads.patch(threadId, NO_QUESTIONS);
   }
 
   function ask(threadId: string, data: SessionEventData) {

@@ -1,11 +1,12 @@
 // How the open thread's timeline grows: by pages of the log and by what the core pushes. Nothing here has a state.
 import type { MessageEvent, MessagePage, SessionEvent } from "../../shared/records/index.ts";
+import { SUBTHREAD_FEEDBACK_TAG, SUBTHREAD_PROPOSAL_TAG } from "../../shared/subthreads.ts";
 import { cleanConversationText } from "../../shared/terminalText.ts";
 import { appendActivityItem, splitStoredMessages } from "../../shared/timeline/activityList.ts";
 import { activityEntryFromEvent, isVisibleActivity } from "../../shared/timeline/entries.ts";
-import type { Conversation, Draft } from "../state/stores.ts";
+import type { Conversation } from "../state/stores.ts";
 
-/** A message whose row began as a draft stays that row. */
+/** A message that began as a draft. It keeps the row that it had then. */
 export interface ShownMessage extends MessageEvent {
   draftId?: string;
 }
@@ -64,8 +65,8 @@ export function withEvents(conversation: Conversation, events: readonly SessionE
     if (data?.message) messages = withPrompt(messages, data.message);
     else if (type === "stdout") {
       messages = withAnswer(messages, event);
-      if (drafts.some((draft) => draft.itemId === data?.itemId)) {
-        drafts = drafts.filter((draft) => draft.itemId !== data?.itemId);
+      if (drafts.some((draft) => draft.id === data?.itemId)) {
+        drafts = drafts.filter((draft) => draft.id !== data?.itemId);
       }
     } else if (data?.category === "assistant_draft") drafts = withDraft(drafts, event);
     else {
@@ -81,11 +82,25 @@ export function withEvents(conversation: Conversation, events: readonly SessionE
   return isSame ? conversation : { ...conversation, messages, activity, drafts };
 }
 
-function withDraft(drafts: Draft[], { ts, data }: SessionEvent): Draft[] {
-  const itemId = data?.itemId ?? "";
-  const text = cleanConversationText(data?.text ?? "");
-  const at = drafts.findIndex((draft) => draft.itemId === itemId);
-  return at < 0 ? [...drafts, { itemId, text, ts }] : drafts.with(at, { ...drafts[at]!, text });
+function withDraft(drafts: MessageEvent[], { threadId, ts, data }: SessionEvent): MessageEvent[] {
+  const id = data?.itemId ?? "";
+  const content = withoutOpenBlock(cleanConversationText(data?.text ?? ""));
+  const at = drafts.findIndex((draft) => draft.id === id);
+  if (at >= 0) return drafts.with(at, { ...drafts[at]!, content });
+  return [...drafts, { id, threadId, role: "assistant", content, ts, streamSeq: 0 }];
+}
+
+const blockTags = ["proposed_plan", SUBTHREAD_PROPOSAL_TAG, SUBTHREAD_FEEDBACK_TAG];
+
+/** Cuts off a block for machines that isn't complete yet, or the beginning of its tag. */
+function withoutOpenBlock(text: string): string {
+  const tag = text.slice(text.lastIndexOf("<"));
+  if (tag.startsWith("<") && blockTags.some((name) => `<${name}>`.startsWith(tag))) return text.slice(0, -tag.length);
+  for (const name of blockTags) {
+    const start = text.lastIndexOf(`<${name}>`);
+    if (start >= 0 && !text.includes(`</${name}>`, start)) return text.slice(0, start);
+  }
+  return text;
 }
 
 function withAnswer(messages: MessageEvent[], { threadId, payload, ts, data }: SessionEvent): MessageEvent[] {

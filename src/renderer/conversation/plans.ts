@@ -45,16 +45,3 @@ export function listPlans({ threadId, messages, activity }: Conversation): Plan[
     );
   return [...todos, ...proposed].sort((a, b) => Date.parse(b.ts) - Date.parse(a.ts));
 }
-
-/** The prompt that lets the agent carry a plan out. */
-export function formatBuildPrompt({ markdown, summary }: Pick<Plan, "markdown" | "summary">): string {
-  return [
-    "Implement this plan now in coding mode.",
-    "Execute end-to-end, run relevant validation/tests, and summarize exactly what changed.",
-    "",
-    "Plan:",
-    "```markdown",
-    markdown || summary,
-    "```",
-  ].join("\n");
-}

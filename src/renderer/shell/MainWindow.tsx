@@ -1,5 +1,6 @@
 import { classes } from "../../ui/index.ts";
 import { useApp } from "../app.ts";
+import { Conversation } from "../conversation/Conversation.tsx";
 import { Dialogs } from "../dialogs/Dialogs.tsx";
 import { Header } from "../header/Header.tsx";
 import { Sidebar } from "../sidebar/Sidebar.tsx";
@@ -17,7 +18,9 @@ export function MainWindow() {
       <div className={classes("window-body", narrow && "is-narrow")}>
         <Sidebar />
         {/* A column: the timeline takes the room that notices and composer leave. */}
-        <main className="window-conversation" />
+        <main className="window-conversation">
+          <Conversation />
+        </main>
         <RightPane preview={null} git={null} />
       </div>
       <ActivityLog />

@@ -108,8 +108,6 @@ export interface ProjectUi {
   diff?: FileDiff;
   /** What stands in the commit field; kept until a commit has taken it. */
   commitMessage: string;
-  /** Why the last git operation failed; empty when it didn't. */
-  gitFailure: string;
   gitInitFlash: boolean;
   setupEvent?: ProjectSetupEvent;
   files?: ProjectFileEntry[];
@@ -248,7 +246,6 @@ export const EMPTY_PROJECT: ProjectUi = Object.freeze({
   history: { commits: [], open: false, loading: false },
   selectedGitFile: null,
   commitMessage: "",
-  gitFailure: "",
   gitInitFlash: false,
   showArchivedThreads: false,
   open: true,

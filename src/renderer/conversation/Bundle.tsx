@@ -1,0 +1,64 @@
+import { ChevronRight } from "lucide-react";
+import { memo, useEffect, useState } from "react";
+import { lastPathSegment } from "../../shared/text.ts";
+import { formatDayRelativeTime } from "../../shared/time.ts";
+import type { ActivityBundle } from "../../shared/timeline/bundles.ts";
+import { Badge, classes, DurationLabel, LineCounts } from "../../ui/index.ts";
+import { Item } from "./Item.tsx";
+
+/** Everything the agent did between two messages, folded into one line that says what it was. */
+export const Bundle = memo(function Bundle({ bundle, isLast }: { bundle: ActivityBundle; isLast: boolean }) {
+  const [open, setOpen] = useState(isLast);
+  const [wasOpen, setWasOpen] = useState(isLast);
+  useEffect(() => {
+    if (isLast) setOpen(true);
+  }, [isLast]);
+  if (open && !wasOpen) setWasOpen(true);
+
+  const { items, chips, tsMs, durationMs } = bundle;
+  // One line needs no other to stand for it.
+  if (items.length === 1) return <Item item={items[0]!} />;
+  return (
+    <div className={classes("bundle", open && "is-open")}>
+      <button type="button" className="work-heading" aria-expanded={open} onClick={() => setOpen(!open)}>
+        <ChevronRight className="bundle-chevron" />
+        <span>Activity</span>
+        <span className="bundle-chips">{chips.join(" · ")}</span>
+        <Results bundle={bundle} />
+        <span className="work-end">
+          <span className="bundle-time">{formatDayRelativeTime(tsMs)}</span>
+          <DurationLabel ms={durationMs} />
+        </span>
+      </button>
+      {wasOpen && (
+        <div className="bundle-body" hidden={!open}>
+          {items.map((item) => (
+            <Item key={item.id} item={item} />
+          ))}
+        </div>
+      )}
+    </div>
+  );
+});
+
+/** What the work left behind: changed files, and whether something failed. */
+function Results({ bundle }: { bundle: ActivityBundle }) {
+  const files = bundle.items.flatMap((item) => (item.kind === "file-group" ? item.files : []));
+  const names = [...new Set(files.map((file) => lastPathSegment(file.path)))];
+  const count = (name: "added" | "removed") => files.reduce((sum, file) => sum + (file.diffStats?.[name] ?? 0), 0);
+  const failed = bundle.items.reduce((sum, item) => {
+    if (item.kind === "command-group") return sum + item.stateSummary.failed;
+    return sum + Number(item.kind === "file-group" && item.status === "failed");
+  }, 0);
+  return (
+    <>
+      {failed > 0 && <Badge tone="bad">{failed} failed</Badge>}
+      {names.length > 0 && (
+        <>
+          <span className="bundle-files">{names.join(", ")}</span>
+          <LineCounts added={count("added")} removed={count("removed")} />
+        </>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,93 @@
+import { Search, SquareTerminal } from "lucide-react";
+import { toOneLine } from "../../shared/text.ts";
+import { type CommandRun, describeCommandMeaning, formatCommandOutput } from "../../shared/timeline/commandRuns.ts";
+import type { ActivityEntry } from "../../shared/timeline/entries.ts";
+import type { CommandGroupItem, ReadGroupItem } from "../../shared/timeline/items.ts";
+import { Badge, ShellCommandTokens, Spinner } from "../../ui/index.ts";
+import { useApp } from "../app.ts";
+import { useRecord } from "../state/store.ts";
+import { useSurroundings } from "./surroundings.ts";
+import { WorkLine } from "./WorkLine.tsx";
+
+/** Only of these does it say something that they went well. */
+const checks = /\b(?:tests?|vitest|jest|pytest|check|lint|tsc|typecheck)\b/i;
+
+const timeOf = (entries: ActivityEntry[]): number =>
+  Date.parse(entries.at(-1)?.ts ?? "") - Date.parse(entries[0]?.ts ?? "") || 0;
+
+/** Commands that did something, a line each. */
+export function CommandLines({ item }: { item: CommandGroupItem }) {
+  const entries = Map.groupBy(item.entries, (entry) => entry.itemId);
+  return item.runs.map((run) => <CommandLine key={run.id} run={run} ms={timeOf(entries.get(run.id) ?? [])} />);
+}
+
+function CommandLine({ run, ms }: { run: CommandRun; ms: number }) {
+  const { command, status } = run;
+  const isDone = status === "completed";
+  return (
+    <WorkLine
+      icon={<SquareTerminal />}
+      title={
+        <>
+          Ran <code>{toOneLine(command)}</code>
+        </>
+      }
+      extra={
+        <>
+          {status === "in_progress" && <Unfinished />}
+          {status === "failed" && <Badge tone="bad">failed</Badge>}
+          {isDone && checks.test(command) && <Badge tone="ok">passed</Badge>}
+        </>
+      }
+      ms={ms}
+    >
+      <CommandDetails run={run} />
+    </WorkLine>
+  );
+}
+
+/** A command that never reported its end is at work only while its thread is. */
+function Unfinished() {
+  const { stores } = useApp();
+  const { threadId } = useSurroundings();
+  const isRunning = useRecord(stores.threads, threadId, (thread) => thread.runStatus === "running");
+  return isRunning ? <Spinner /> : <Badge>not finished</Badge>;
+}
+
+function CommandDetails({ run }: { run: CommandRun }) {
+  const output = formatCommandOutput(run.outputTail ?? run.outputPreview);
+  return (
+    <div className="work-command">
+      <code>
+        <ShellCommandTokens command={run.command} />
+      </code>
+      {output ? <pre>{output}</pre> : <p>No output.</p>}
+      {run.exitCode !== undefined && run.exitCode !== 0 && <p>Ended with exit code {run.exitCode}.</p>}
+    </div>
+  );
+}
+
+/** Commands that only looked, all in one line. */
+export function ExplorationLine({ item }: { item: ReadGroupItem }) {
+  const { runs, entries } = item;
+  return (
+    <WorkLine
+      icon={<Search />}
+      title={nameExploration(item)}
+      extra={runs.length > 1 && <Badge>{runs.length}</Badge>}
+      ms={timeOf(entries)}
+    >
+      {runs.map((run) => (
+        <CommandDetails key={run.id} run={run} />
+      ))}
+    </WorkLine>
+  );
+}
+
+function nameExploration({ label, runs, entries }: ReadGroupItem): string {
+  if (label !== "Exploration") return label;
+  const only = runs.length === 1 ? runs[0] : undefined;
+  if (!only) return "Explored the project";
+  // A picture, for one, is looked at without a command.
+  return entries.some((entry) => entry.command) ? describeCommandMeaning(only.command) : entries.at(-1)!.title;
+}

@@ -1,0 +1,98 @@
+import {
+  CircleAlert,
+  FoldVertical,
+  Globe,
+  Info,
+  Lightbulb,
+  type LucideIcon,
+  MessageCircleQuestionMark,
+  ScanSearch,
+  Waypoints,
+  Wrench,
+} from "lucide-react";
+import type { ActivityEntry } from "../../shared/timeline/entries.ts";
+import type { EventItem } from "../../shared/timeline/items.ts";
+import { searchQueryUrl } from "../../shared/urls.ts";
+import { Badge, Markdown } from "../../ui/index.ts";
+import { useApp } from "../app.ts";
+import { WorkLine } from "./WorkLine.tsx";
+
+const icons: Record<string, LucideIcon> = {
+  context_compaction: FoldVertical,
+  review: ScanSearch,
+  user_input_request: MessageCircleQuestionMark,
+};
+
+/** Anything the agent reports that is neither a command nor a changed file. */
+export function EventLine({ item: { entry, tsMs } }: { item: EventItem }) {
+  if (entry.tone === "error") return <Failure text={entry.title} />;
+  const ms = Date.parse(entry.ts) - tsMs;
+  switch (entry.category) {
+    case "reasoning":
+      return <Thought text={entry.title} ms={ms} />;
+    case "web_search":
+      return <Search entry={entry} />;
+    case "tool_call":
+      return <ToolCall entry={entry} ms={ms} />;
+  }
+  const { category = "", title, detail } = entry;
+  const Icon = icons[category] ?? (category.startsWith("orchestration_") ? Waypoints : Info);
+  return (
+    <WorkLine
+      icon={<Icon />}
+      title={category === "user_input_request" && detail ? `Asked: ${detail.replaceAll("\n", " ")}` : title}
+      ms={ms}
+    />
+  );
+}
+
+function Failure({ text }: { text: string }) {
+  return (
+    <div className="failure" role="alert">
+      <CircleAlert />
+      <p>{text}</p>
+    </div>
+  );
+}
+
+/** More doesn't fit into a line. */
+const lineLength = 100;
+
+function Thought({ text, ms }: { text: string; ms: number }) {
+  const [first = ""] = text.split("\n", 1);
+  const isLonger = text.length > first.length || first.length > lineLength;
+  return (
+    <WorkLine icon={<Lightbulb />} title={first} ms={ms}>
+      {isLonger && <Markdown content={text} className="work-thought" />}
+    </WorkLine>
+  );
+}
+
+function Search({ entry }: { entry: ActivityEntry }) {
+  const { panes } = useApp();
+  const query = entry.query ?? (entry.title.replace(/^Web search:\s*/i, "").trim() || "web search");
+  const url = searchQueryUrl(query);
+  const link = url && (
+    <a
+      href={url}
+      onClick={(event) => {
+        event.preventDefault();
+        void panes.openExternal(url);
+      }}
+    >
+      {query}
+    </a>
+  );
+  return <WorkLine icon={<Globe />} title={<>Searched the web for {link ?? <q>{query}</q>}</>} />;
+}
+
+function ToolCall({ entry, ms }: { entry: ActivityEntry; ms: number }) {
+  return (
+    <WorkLine
+      icon={<Wrench />}
+      title={entry.command ? <>Called {<code>{entry.command}</code>}</> : entry.title}
+      extra={entry.status === "failed" && <Badge tone="bad">failed</Badge>}
+      ms={ms}
+    />
+  );
+}

@@ -1,0 +1,77 @@
+import { GitBranch } from "lucide-react";
+import type { MessageAttachment, MessageEvent } from "../../shared/records/index.ts";
+import { parseOrchestrationCompletion } from "../../shared/subthreads.ts";
+import type { AssistantContentSegment } from "../../shared/timeline/segments.ts";
+import { IconButton, Markdown } from "../../ui/index.ts";
+import { useApp } from "../app.ts";
+import { isStored } from "./entries.ts";
+import { PlanCard } from "./PlanCard.tsx";
+import { segmentsOf } from "./plans.ts";
+import { ProposalCard, ResultsCard } from "./SubthreadCards.tsx";
+import { useSurroundings } from "./surroundings.ts";
+import "./messages.css";
+
+export function Message({ message, isDraft }: { message: MessageEvent; isDraft?: boolean }) {
+  return message.role === "assistant" ? <Answer message={message} isDraft={isDraft} /> : <Prompt message={message} />;
+}
+
+function Answer({ message, isDraft }: { message: MessageEvent; isDraft?: boolean }) {
+  return (
+    <div className="answer">
+      {segmentsOf(message).map((segment, index) => (
+        <Segment key={index} segment={segment} isDraft={isDraft} />
+      ))}
+    </div>
+  );
+}
+
+function Segment({ segment, isDraft }: { segment: AssistantContentSegment; isDraft?: boolean }) {
+  const { panes } = useApp();
+  switch (segment.kind) {
+    case "plan":
+      return <PlanCard planId={segment.planId} markdown={segment.content} isDraft={isDraft} />;
+    case "subthread_proposal":
+      return <ProposalCard proposal={segment.proposal} />;
+    case "orchestration_completion":
+      return <ResultsCard completion={segment.orchestrationCompletion} />;
+    case "markdown":
+      return segment.content.trim() && <Markdown content={segment.content} onOpenLink={panes.openExternal} />;
+  }
+}
+
+/** What a person said, or the core in their name when sub-threads have ended. */
+function Prompt({ message }: { message: MessageEvent }) {
+  const { conversation } = useApp();
+  const { canFork } = useSurroundings();
+  const completion = parseOrchestrationCompletion(message.content);
+  if (completion) return <ResultsCard completion={completion} />;
+  const { content, attachments = [] } = message;
+  return (
+    <div className="prompt">
+      {canFork && isStored(message) && (
+        <IconButton
+          size="small"
+          className="prompt-fork"
+          label="Fork from this prompt"
+          onClick={() => void conversation.forkFrom(message)}
+        >
+          <GitBranch />
+        </IconButton>
+      )}
+      <div className="prompt-bubble">
+        {content && <p>{content}</p>}
+        {attachments.length > 0 && <Images images={attachments} />}
+      </div>
+    </div>
+  );
+}
+
+function Images({ images }: { images: MessageAttachment[] }) {
+  return (
+    <div className="prompt-images">
+      {images.map(({ name, dataUrl }, index) => (
+        <img key={`${name}-${index}`} src={dataUrl} alt={name} />
+      ))}
+    </div>
+  );
+}

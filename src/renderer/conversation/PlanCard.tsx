@@ -1,0 +1,33 @@
+import { Eye, Hammer, Map as MapIcon } from "lucide-react";
+import { Button, CopyButton, Markdown } from "../../ui/index.ts";
+import { useApp } from "../app.ts";
+import "./cards.css";
+
+/** A plan that waits for the person: to be read here, and built with one press. */
+export function PlanCard({ planId, markdown, isDraft }: { planId: string; markdown: string; isDraft?: boolean }) {
+  const { conversation, composer, panes, report } = useApp();
+  return (
+    <section className="card">
+      <header className="card-header">
+        <MapIcon />
+        <h3>Proposed plan</h3>
+        {!isDraft && (
+          <span className="card-actions">
+            <CopyButton size="small" label="Copy plan" text={markdown} />
+            <Button size="small" kind="quiet" onClick={() => conversation.openPlanViewer(planId)}>
+              <Eye /> View plan
+            </Button>
+            <Button
+              size="small"
+              kind="primary"
+              onClick={() => void report("Build now failed: ", () => composer.buildPlan(planId))}
+            >
+              <Hammer /> Build now
+            </Button>
+          </span>
+        )}
+      </header>
+      <Markdown className="card-text" content={markdown || "Plan ready"} onOpenLink={panes.openExternal} />
+    </section>
+  );
+}

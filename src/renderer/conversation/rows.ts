@@ -1,0 +1,41 @@
+import { buildActivityBundles, type CondensedRow } from "../../shared/timeline/bundles.ts";
+import type { ActivityEntry } from "../../shared/timeline/entries.ts";
+import { buildGroupedTimelineItems, type TimelineItem } from "../../shared/timeline/items.ts";
+import type { Conversation } from "../state/stores.ts";
+
+export interface TimelineRows {
+  items: TimelineItem[];
+  condensed: CondensedRow[];
+  /** By the first to-do list of each turn, the latest: that one row is kept current, and later ones only tell of it. */
+  todos: ReadonlyMap<ActivityEntry, ActivityEntry>;
+}
+
+/** Reads a conversation's rows. What didn't change since the last reading is the same object again. */
+export function createRowReader(): (conversation: Conversation) => TimelineRows {
+  let messages: Conversation["messages"] | undefined;
+  let activity: Conversation["activity"] | undefined;
+  let rows: TimelineRows = { items: [], condensed: [], todos: new Map() };
+  return (conversation) => {
+    if (conversation.messages === messages && conversation.activity === activity) return rows;
+    ({ messages, activity } = conversation);
+    // How much a window holds is decided where its lists grow.
+    const limit = Number.POSITIVE_INFINITY;
+    const items = buildGroupedTimelineItems(messages, activity, { limit, previous: rows.items });
+    if (items !== rows.items) {
+      rows = { items, condensed: buildActivityBundles(items, rows.condensed), todos: latestTodos(items) };
+    }
+    return rows;
+  };
+}
+
+function latestTodos(items: TimelineItem[]): Map<ActivityEntry, ActivityEntry> {
+  const latest = new Map<ActivityEntry, ActivityEntry>();
+  let first: ActivityEntry | undefined;
+  for (const item of items) {
+    if (item.kind === "message" && item.message.role === "user") first = undefined;
+    if (item.kind !== "event" || item.entry.category !== "plan") continue;
+    first ??= item.entry;
+    latest.set(first, item.entry);
+  }
+  return latest;
+}
