@@ -148,8 +148,6 @@ export interface ActionsController {
   start(projectId: string, commandId?: string): Promise<void>;
   stop(projectId: string, commandId?: string): Promise<void>;
   restart(projectId: string, commandId: string): Promise<void>;
-  /** Starts the open project's action with this hotkey, or stops it while it runs. False when none has it. */
-  runHotkey(hotkey: string): boolean;
   /** Hides a failed result until the action runs again. */
   dismissResult(projectId: string, commandId: string): void;
   /** Applies dismissed results to a state before it is stored. */

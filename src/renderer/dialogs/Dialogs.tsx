@@ -1,6 +1,10 @@
 import { useApp } from "../app.ts";
 import { useSlice } from "../state/store.ts";
 import type { Dialog } from "../state/stores.ts";
+import { ImportProject } from "./ImportProject.tsx";
+import { NewProject } from "./NewProject.tsx";
+import { NewWorkspace } from "./NewWorkspace.tsx";
+import { ProjectSettings } from "./ProjectSettings.tsx";
 import { RenameThread } from "./RenameThread.tsx";
 
 /** The dialog that is open. Each gets its own record: work that ends late closes only the dialog it was started in. */
@@ -14,8 +18,16 @@ export function Dialogs() {
 
 function OpenDialog({ dialog, onClose }: { dialog: Dialog; onClose(): void }) {
   switch (dialog.kind) {
+    case "newProject":
+      return <NewProject onClose={onClose} />;
+    case "importProject":
+      return <ImportProject onClose={onClose} />;
+    case "newWorkspace":
+      return <NewWorkspace onClose={onClose} />;
     case "renameThread":
       return <RenameThread threadId={dialog.threadId} onClose={onClose} />;
+    case "projectSettings":
+      return <ProjectSettings projectId={dialog.projectId} onClose={onClose} />;
     default:
       return null;
   }

@@ -117,6 +117,8 @@ export interface ProjectUi {
   open: boolean;
   /** By action: the time of the failed result that somebody has dismissed. */
   dismissedResults?: Record<string, string>;
+  /** On its way out of the application. */
+  removing?: boolean;
 }
 
 /** The timeline of the open thread. All lists belong to `threadId`, whatever the selection says by now. */

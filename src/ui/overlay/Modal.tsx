@@ -18,16 +18,19 @@ export interface ModalProps {
   size?: "small" | "normal" | "large";
   /** Keeps a press outside from closing a dialog in which somebody may have typed. */
   closeOnPress?: boolean;
+  /** Keeps Escape from doing so. */
+  closeOnEscape?: boolean;
   className?: string;
   children?: ReactNode;
 }
 
 /** A dialog over the window, open while it is rendered. Give the first field `autoFocus`. */
 export function Modal(props: ModalProps) {
-  const { title, onClose, onSubmit, footer, footerStart, size = "normal", closeOnPress, className, children } = props;
+  const { title, onClose, onSubmit, footer, footerStart, size = "normal", className, children } = props;
+  const { closeOnPress, closeOnEscape } = props;
   const box = useRef<HTMLDivElement>(null);
   const heading = useId();
-  useLayer(box, { modal: true, closeOnPress, onClose });
+  useLayer(box, { modal: true, closeOnPress, closeOnEscape, onClose });
 
   const content = (
     <>

@@ -8,6 +8,7 @@ export interface LayerOptions {
   /** Covers the page: the keyboard stays inside, and losing the window's focus or a resize close nothing. */
   modal?: boolean;
   closeOnPress?: boolean;
+  closeOnEscape?: boolean;
   /** A person's own scrolling outside closes it; what scrolls by itself never does. */
   closeOnScroll?: boolean;
   onClose(): void;
@@ -91,7 +92,7 @@ function listen(view: Window) {
       if (leaves.length === 0) return;
       event.preventDefault();
       event.stopPropagation();
-      closeAll(leaves);
+      closeAll(leaves.filter((layer) => layer.options().closeOnEscape !== false));
     },
     { capture: true, signal },
   );

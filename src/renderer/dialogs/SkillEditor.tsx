@@ -1,0 +1,37 @@
+import { useState } from "react";
+import { Button, TextArea } from "../../ui/index.ts";
+import { useApp } from "../app.ts";
+import { useSlice } from "../state/store.ts";
+import { Section } from "./FormDialog.tsx";
+
+/** The skill document that is open in this window, if any. */
+export function SkillEditor() {
+  const { log, skills, stores } = useApp();
+  const { path, text, savedText, saving } = useSlice(stores.skillEditor, (editor) => editor);
+  const [status, setStatus] = useState("");
+  if (!path) return null;
+
+  async function save() {
+    setStatus("");
+    try {
+      await skills.save();
+      setStatus("Saved.");
+    } catch (error) {
+      log(`Skill save failed: ${error}`);
+      setStatus(`Save failed: ${error instanceof Error ? error.message : error}`);
+    }
+  }
+
+  return (
+    <Section title="Skill Editor">
+      <code title={path}>{path}</code>
+      <TextArea mono className="skill-editor-text" aria-label="Skill document" value={text} onChange={skills.setText} />
+      <div className="form-row">
+        <Button kind="primary" busy={saving} onClick={save}>
+          {saving ? "Saving..." : "Save Skill"}
+        </Button>
+        <span role="status">{text === savedText ? status : status || "Not saved yet."}</span>
+      </div>
+    </Section>
+  );
+}
