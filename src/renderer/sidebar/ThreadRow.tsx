@@ -62,8 +62,12 @@ export const ThreadRow = memo(function ThreadRow({ thread, depth, position, heig
         aria-current={active || undefined}
         onClick={open}
       >
+        {showNumber && (
+          <span className="sidebar-key">
+            <KeyCap keys={String(position)} />
+          </span>
+        )}
         <span className="thread-title">
-          {showNumber && <KeyCap keys={String(position)} />}
           {thread.pinnedAt && <Pin className="thread-pin" aria-label="Pinned thread" />}
           <span className="thread-name">{thread.title}</span>
         </span>

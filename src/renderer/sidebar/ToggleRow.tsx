@@ -1,5 +1,4 @@
-import { Trash2 } from "lucide-react";
-import { classes, IconButton, KeyCap } from "../../ui/index.ts";
+import { Button, classes, KeyCap } from "../../ui/index.ts";
 import { useApp } from "../app.ts";
 import { useSlice } from "../state/store.ts";
 import type { SidebarRow } from "./rows.ts";
@@ -42,7 +41,11 @@ export function ToggleRow({ row }: { row: Toggle }) {
         aria-expanded={open}
         onClick={toggle}
       >
-        {showKey && <KeyCap keys="B" />}
+        {showKey && (
+          <span className="sidebar-key">
+            <KeyCap keys="B" />
+          </span>
+        )}
         <span>{open ? `Hide ${what}` : `View ${what}`}</span>
         {!open && (
           <span className="toggle-count" role="img" aria-label={`${count} ${things}`}>
@@ -51,15 +54,14 @@ export function ToggleRow({ row }: { row: Toggle }) {
         )}
       </button>
       {kind === "archived-threads" && open && (
-        <span className="sidebar-row-actions">
-          <IconButton
-            size="small"
-            label="Delete archived threads"
-            onClick={() => void report("Delete archived threads failed: ", threads.removeArchived(row.projectId))}
-          >
-            <Trash2 />
-          </IconButton>
-        </span>
+        <Button
+          kind="quiet"
+          size="small"
+          title="Delete archived threads"
+          onClick={() => void report("Delete archived threads failed: ", threads.removeArchived(row.projectId))}
+        >
+          Delete all
+        </Button>
       )}
     </div>
   );
