@@ -53,7 +53,6 @@ export async function writePromptAttachments(
   folder: string,
   attachments: ReadAttachment[],
 ): Promise<StoredPromptAttachment[]> {
-  if (attachments.length === 0) return [];
   await mkdir(folder, { recursive: true });
   return Promise.all(
     attachments.map(async ({ position, name, mimeType, size, bytes }) => {

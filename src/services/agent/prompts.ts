@@ -1,6 +1,5 @@
 // What a user says to a thread's agent: prompts, input for the turn in flight, answers to its questions.
 import { existsSync } from "node:fs";
-import { join } from "node:path";
 import { harnessHasCapability, resolveHarnessId } from "../../shared/harness/lookups.ts";
 import { overlayOptions } from "../../shared/harness/options.ts";
 import type { ComposerOptions, MessageAttachment, SkillReference, Thread } from "../../shared/records/index.ts";
@@ -131,17 +130,12 @@ export async function submitUserInputAnswers(
 }
 
 async function prepareInput(core: AgentCore, thread: Thread, { input, attachments, skills }: Prompt) {
-  const read = readPromptAttachments(attachments);
-  const stored = read.length > 0 ? await writePromptAttachments(await folderForAttachments(core, thread), read) : [];
   const { lastDetectedPreviewUrl: previewUrl } = core.repository.getProjectSettings(thread.projectId);
+  const read = readPromptAttachments(attachments);
+  const project = read.length > 0 ? core.repository.getProject(thread.projectId) : null;
+  const stored = project ? await writePromptAttachments(await attachmentsFolder(project.path, thread.id), read) : [];
   const items = buildCodexInput({ prompt: cleanConversationText(input), attachments: stored, skills, previewUrl });
   return { items, attachments: toMessageAttachments(read) };
-}
-
-function folderForAttachments(core: AgentCore, thread: Thread): Promise<string> | string {
-  const project = core.repository.getProject(thread.projectId);
-  if (project) return attachmentsFolder(project.path, thread.id);
-  return join(core.repository.getThreadStoragePaths(thread.id).threadDir, "attachments");
 }
 
 function announceFullAccess(core: AgentCore, threadId: string): void {

@@ -99,7 +99,7 @@ onUnix("a program that is missing is named", async () => {
   repository.updateThread({ id: thread.id, harnessId: "opencode" });
   await expect.poll(() => manager.getRunState(thread.id)).toBe("idle");
   await expect(manager.sendInput(thread.id, "Hello")).rejects.toThrow(
-    `Failed to start opencode session with "${missing}". Check the configured binary override: ${missing}`,
+    `Failed to start opencode session with "${missing}". Check the configured binary override: ${missing} ${missing} was not found (code=ENOENT)`,
   );
 });
 

@@ -260,7 +260,7 @@ test("an agent that is stopped while it starts doesn't come up, and one that die
 });
 
 test("thoughts are shown as they grow and stored once; full access for a skill lasts one prompt", async () => {
-  const { manager, newThread, idle, ask, events, log, model } = await startSessions(
+  const { manager, newThread, idle, ask, events, log, model, repository, project } = await startSessions(
     echoing([{ think: ["Hm", ", well", ", yes"] }, "Fine"]),
   );
   const { id } = newThread();
@@ -268,9 +268,11 @@ test("thoughts are shown as they grow and stored once; full access for a skill l
     JSON.stringify(model.requests.at(-1)?.body.input)
       .match(/sandbox_mode` is `[a-z-]+/g)
       ?.at(-1);
+  repository.setProjectSettings({ projectId: project.id, lastDetectedPreviewUrl: "http://localhost:3000/" });
   await manager.sendInput(id, "Browse", undefined, [], [{ name: "playwright-interactive", path: "/skills/p" }]);
   await idle(id);
   expect(sandbox()).toContain("danger-full-access");
+  expect(model.requests[0]?.prompt).toContain("Browse\n\nDetected preview URL: http://localhost:3000/\n");
   expect(events.filter((event) => event.data?.category === "reasoning").length).toBeGreaterThan(2);
   expect(log(id).filter((entry) => entry.startsWith("Hm"))).toEqual(["Hm, well, yes"]);
   await ask(id, "Go on");
