@@ -18,14 +18,10 @@ export function createGit(app: App): GitController {
   /** Reads the state after an operation. Should that fail, the operation has still done its work. */
   const readAgain = (projectId: string) => app.report("Git refresh failed: ", controller.refresh(projectId));
 
-  /** The answer of git itself. What it refuses is logged, and shown until the next operation. */
-  async function ask(projectId: string, name: string, request: Promise<GitCommandResult>): Promise<GitCommandResult> {
+  /** Answers what git says; its refusals are logged. */
+  async function ask(name: string, request: Promise<GitCommandResult>): Promise<GitCommandResult> {
     const result = await request;
-    if (!result.ok) {
-      const failure = `Git ${name} failed.${result.stderr && ` ${result.stderr}`}`;
-      app.log(failure);
-      projects.patch(projectId, { gitFailure: failure });
-    }
+    if (!result.ok) app.log(`Git ${name} failed.${result.stderr && ` ${result.stderr}`}`);
     return result;
   }
 
@@ -38,16 +34,9 @@ export function createGit(app: App): GitController {
     const { projectId } = selection.get();
     if (!projectId || stores.git.get().busy) return undefined;
     stores.git.set({ busy: name });
-    projects.patch(projectId, { gitFailure: "" });
-    try {
-      return await work(projectId);
-    } catch (error) {
-      app.log(`${failure}${error}`);
-      projects.patch(projectId, { gitFailure: `${failure}${error}` });
-      return undefined;
-    } finally {
-      stores.git.set({ busy: null, progress: null, writingMessage: false });
-    }
+    const result = await app.report(failure, () => work(projectId));
+    stores.git.set({ busy: null, progress: null, writingMessage: false });
+    return result;
   }
 
   const runOne = (
@@ -56,7 +45,7 @@ export function createGit(app: App): GitController {
     request: (project: { projectId: string }) => Promise<GitCommandResult>,
   ): Promise<GitCommandResult | undefined> =>
     run(name, failure, async (projectId) => {
-      const result = await ask(projectId, name, request({ projectId }));
+      const result = await ask(name, request({ projectId }));
       await readAgain(projectId);
       return result;
     });
@@ -119,7 +108,7 @@ export function createGit(app: App): GitController {
         const message = typed.trim();
         stores.git.set({ writingMessage: !message });
         const request = api.git.commit({ projectId, ...(message && { message }) });
-        const { ok } = await ask(projectId, "commit", request);
+        const { ok } = await ask("commit", request);
         if (ok) projects.patch(projectId, (ui) => (ui.commitMessage === typed ? { commitMessage: "" } : {}));
         await readAgain(projectId);
       });
@@ -138,12 +127,10 @@ export function createGit(app: App): GitController {
         ];
         for (const [index, { label, name, request }] of steps.entries()) {
           stores.git.set({ progress: `${label} ${index + 1}/${steps.length}` });
-          const { ok, stderr } = await ask(projectId, name, request({ projectId }));
+          const { ok, stderr } = await ask(name, request({ projectId }));
           await readAgain(projectId);
-          if (ok) continue;
-          if (name !== "commit" || !stderr.includes(NOTHING_STAGED)) return;
-          // Earlier commits may still have to be pushed.
-          projects.patch(projectId, { gitFailure: "" });
+          // With nothing to commit, earlier commits may still have to be pushed.
+          if (!ok && !(name === "commit" && stderr.includes(NOTHING_STAGED))) return;
         }
       });
     },

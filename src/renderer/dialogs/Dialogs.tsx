@@ -1,6 +1,7 @@
 import { useApp } from "../app.ts";
 import { useSlice } from "../state/store.ts";
 import type { Dialog } from "../state/stores.ts";
+import { DependencySetup } from "./DependencySetup.tsx";
 import { ImportProject } from "./ImportProject.tsx";
 import { NewProject } from "./NewProject.tsx";
 import { NewWorkspace } from "./NewWorkspace.tsx";
@@ -28,7 +29,7 @@ function OpenDialog({ dialog, onClose }: { dialog: Dialog; onClose(): void }) {
       return <RenameThread threadId={dialog.threadId} onClose={onClose} />;
     case "projectSettings":
       return <ProjectSettings projectId={dialog.projectId} onClose={onClose} />;
-    default:
-      return null;
+    case "dependencySetup":
+      return <DependencySetup onClose={onClose} />;
   }
 }

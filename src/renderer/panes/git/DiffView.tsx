@@ -1,0 +1,44 @@
+import type { ReactNode } from "react";
+import { unquotePath } from "../../../shared/git.ts";
+import type { GitFileStatus } from "../../../shared/records/index.ts";
+import { DiffBlock, Spinner } from "../../../ui/index.ts";
+import "./git.css";
+
+export interface DiffViewProps {
+  /** Without one the diff is the whole working tree's. */
+  file?: GitFileStatus;
+  /** Absent while git has not answered. */
+  text?: string;
+  error?: string;
+  /** At the end of the heading. */
+  children?: ReactNode;
+}
+
+/** What has changed in a file since the last commit. It fills the room that it is given. */
+export function DiffView({ file, text, error, children }: DiffViewProps) {
+  return (
+    <section className="git-diff" aria-label="Diff">
+      <header>
+        <h3 title={file && unquotePath(file.path)}>{file ? unquotePath(file.path) : "Working tree"}</h3>
+        {children}
+      </header>
+      {text ? (
+        <DiffBlock
+          key={file?.path}
+          className="file-diff git-diff-text"
+          diff={text}
+          hideFileHeader={Boolean(file)}
+          markFileHeaders
+        />
+      ) : (
+        <p className="git-note">{noteFor({ file, text, error })}</p>
+      )}
+    </section>
+  );
+}
+
+function noteFor({ file, text, error }: DiffViewProps): ReactNode {
+  if (error !== undefined) return error || "Git gave no diff.";
+  if (text === undefined) return <Spinner />;
+  return file?.untracked ? "A new file. Its content shows here once it is staged." : "No diff available.";
+}
