@@ -14,20 +14,13 @@ const CHANGED = 300;
 
 export default async function measure(report: Report): Promise<void> {
   const folder = mkdtempSync(join(tmpdir(), "vantorel-bench-"));
-  const home = process.env.HOME ?? "";
   try {
     const repository = join(folder, "repository");
     makeRepository(repository);
-    // Without a login profile, to measure our part; the user's own profile comes on top of it.
-    process.env.HOME = folder;
     await measureSnapshot(repository, report);
-    process.env.HOME = home;
-    const [snapshot] = await medians(() => new GitService().getSnapshot(repository));
-    report({ name: "the same with this user's login profile", value: snapshot.time, unit: "ms" });
     await measureIndex(join(folder, "one"), 1, report);
     await measureIndex(join(folder, "many"), 1000, report);
   } finally {
-    process.env.HOME = home;
     rmSync(folder, { recursive: true, force: true });
   }
 }

@@ -1,6 +1,6 @@
 import { execFileSync } from "node:child_process";
 import { describe, expect, it } from "vitest";
-import { batchCommandLine, DOUBLE_QUOTED_QUOTE, joinCommandLine, quoteAppleScript, quotePosixShell } from "./quote.ts";
+import { batchCommandLine, joinCommandLine, quoteAppleScript } from "./quote.ts";
 
 describe("POSIX quoting", () => {
   const nasty = ["", "it's", "$HOME `id` $(id)", 'a "b" \\ c', "two\nlines", "$'&$1", "'"];
@@ -8,12 +8,6 @@ describe("POSIX quoting", () => {
   it.skipIf(process.platform === "win32")("brings every text through a real shell", () => {
     const printed = (line: string) => execFileSync("sh", ["-c", line], { encoding: "utf8" });
     expect(printed(joinCommandLine("printf", ["%s|", ...nasty]))).toBe(nasty.map((text) => `${text}|`).join(""));
-    for (const text of nasty) expect(printed(`printf %s ${quotePosixShell(text, DOUBLE_QUOTED_QUOTE)}`)).toBe(text);
-  });
-
-  it("writes the inner quote as asked", () => {
-    expect(quotePosixShell("it's")).toBe(`'it'\\''s'`);
-    expect(quotePosixShell("it's", DOUBLE_QUOTED_QUOTE)).toBe(`'it'"'"'s'`);
   });
 });
 

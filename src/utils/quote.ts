@@ -1,9 +1,5 @@
-/** The two ways to write a single quote inside a single-quoted text; both read the same in every POSIX shell. */
-export const BACKSLASH_QUOTE = `'\\''`;
-export const DOUBLE_QUOTED_QUOTE = `'"'"'`;
-
-export function quotePosixShell(text: string, innerQuote: string = BACKSLASH_QUOTE): string {
-  return `'${text.replaceAll("'", () => innerQuote)}'`;
+export function quotePosixShell(text: string): string {
+  return `'${text.replaceAll("'", `'\\''`)}'`;
 }
 
 /** A program and its arguments as one line for a POSIX shell. */

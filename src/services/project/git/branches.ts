@@ -10,7 +10,7 @@ export async function checkoutBranch(cwd: string, branch: string): Promise<GitCo
   const attempts = [[branch], ["--track", branch], ["--track", `origin/${branch}`]];
   let first: GitCommandResult | undefined;
   for (const args of attempts) {
-    const result = await gitCommand(cwd, ["checkout", ...args, "--"], { destructive: true });
+    const result = await gitCommand(cwd, ["checkout", ...args, "--"]);
     if (result.ok) return result;
     first ??= result;
   }

@@ -146,33 +146,29 @@ test("discarding removes untracked files and folders, and keeps staged and ignor
   expect([existsSync(join(folder, "other")), existsSync(join(folder, "ignored"))]).toEqual([false, true]);
 });
 
-test("a login profile that changes the folder can't make a discard hit another repository", async () => {
+test("git sees what the login profile sets, and nothing of what else the profile does", async () => {
   const folder = makeRepository({ a: "1" });
-  const victim = makeRepository({ a: "1" });
-  for (const repository of [folder, victim]) writeFiles(repository, { a: "changed", untracked: "" });
-  const shell = join(temporaryFolder(), "shell");
-  writeFiles(join(shell, ".."), {
-    shell: `#!/bin/sh\n[ $# = 2 ] && [ "$1" = -lc ] || exit 9\ncd '${victim}'\neval "$2"\n`,
+  const elsewhere = makeRepository({ a: "1" });
+  for (const repository of [folder, elsewhere]) writeFiles(repository, { a: "changed", untracked: "" });
+  const home = temporaryFolder();
+  writeFiles(home, {
+    ".bash_profile": `echo Welcome\nexport GIT_AUTHOR_NAME="From the profile"\ncd '${elsewhere}'\n`,
   });
-  chmodSync(shell, 0o755);
-  vi.stubEnv("SHELL", ` ${shell} `);
+  vi.stubEnv("HOME", home);
+  vi.stubEnv("SHELL", " /bin/bash ");
+  expect((await runGit(folder, ["var", "GIT_AUTHOR_IDENT"])).stdout).toMatch(/^From the profile </);
   expect(await service.discard(folder)).toMatchObject({ ok: true });
   expect([read(folder, "a"), existsSync(join(folder, "untracked"))]).toEqual(["1", false]);
-  expect([read(victim, "a"), existsSync(join(victim, "untracked"))]).toEqual(["changed", true]);
+  expect([read(elsewhere, "a"), existsSync(join(elsewhere, "untracked"))]).toEqual(["changed", true]);
 });
 
-test("arguments reach git unchanged, and a shell that is missing is a result", async () => {
+test("arguments reach git unchanged, and git works without a login shell", async () => {
   const folder = makeRepository({ a: "1" });
   const text = `it's "$HOME" \`x\` \\ %s\nsecond line`;
+  vi.stubEnv("SHELL", "/no/such/shell");
   expect((await runGit(folder, ["rev-parse", "--sq-quote", text, ""])).stdout).toBe(
     git(folder, "rev-parse", "--sq-quote", text, ""),
   );
-  vi.stubEnv("SHELL", "/no/such/shell");
-  expect(await runGit(folder, ["status"])).toMatchObject({
-    ok: false,
-    code: 1,
-    stderr: expect.stringMatching(/ENOENT/),
-  });
 });
 
 test("a very long diff is cut", async () => {

@@ -13,7 +13,7 @@ export function fetch(cwd: string): Promise<GitCommandResult> {
  * markers stand in the files and the pull has failed, whatever git says: committing now would publish the markers.
  */
 export async function pull(cwd: string): Promise<GitCommandResult> {
-  const pulled = await gitCommand(cwd, ["pull", "--rebase", "--autostash"], { destructive: true });
+  const pulled = await gitCommand(cwd, ["pull", "--rebase", "--autostash"]);
   if (!pulled.ok || !(await getStatus(cwd)).files.some(isConflictFile)) return pulled;
   return failed(pulled.stderr || "Your uncommitted changes conflict with the pulled ones.", pulled.stdout);
 }

@@ -1,6 +1,6 @@
-import { DOUBLE_QUOTED_QUOTE, quotePosixShell } from "../../../utils/quote.ts";
+import { loginEnvironment } from "../../../utils/loginEnvironment.ts";
 import { run } from "../../../utils/run.ts";
-import { type Environment, withRuntimePath } from "../../../utils/searchPath.ts";
+import type { Environment } from "../../../utils/searchPath.ts";
 
 export interface GitRunResult {
   ok: boolean;
@@ -14,8 +14,6 @@ export interface GitRunResult {
 export interface GitRunOptions {
   /** The command only looks: it takes no locks that an agent's own git could trip over, and prints for a parser. */
   read?: boolean;
-  /** The command can lose work: it runs in `cwd` even if the user's login profile changes the folder. */
-  destructive?: boolean;
   /** Paths are names, not patterns: "[id].tsx" never means "i.tsx". Not for commands that run hooks: they inherit it. */
   literalPaths?: boolean;
   /** Output of which the caller needs no more characters than this: git is ended then, and has succeeded. */
@@ -23,16 +21,15 @@ export interface GitRunOptions {
 }
 
 /**
- * Runs git to its end. Never fails: whatever goes wrong is in the result. Outside Windows a login shell starts it, so
- * that git finds what the user's terminal finds (credential helpers, hooks' programs, keys).
+ * Runs git to its end, with the environment of the user's login shell. Never fails: whatever goes wrong is in the
+ * result.
  */
 export async function runGit(cwd: string, args: readonly string[], options: GitRunOptions = {}): Promise<GitRunResult> {
-  const [program, programArgs] = process.platform === "win32" ? ["git", args] : inLoginShell(cwd, args, options);
   const enough = new AbortController();
   let length = 0;
-  const { code, stdout, stderr, failure } = await run(program, programArgs, {
+  const { code, stdout, stderr, failure } = await run("git", args, {
     cwd,
-    env: withRuntimePath({ ...process.env, ...environmentFor(options) }),
+    env: { ...(await loginEnvironment()), ...environmentFor(options) },
     ...(options.enoughOutput && {
       signal: enough.signal,
       onData: (text: string) => {
@@ -43,12 +40,6 @@ export async function runGit(cwd: string, args: readonly string[], options: GitR
   });
   if (enough.signal.aborted) return { ok: true, code: 0, stdout: stdout.trim(), stderr: stderr.trim() };
   return { ok: code === 0, code: code ?? 1, stdout: stdout.trim(), stderr: (failure ?? stderr).trim() };
-}
-
-function inLoginShell(cwd: string, args: readonly string[], { destructive }: GitRunOptions): [string, string[]] {
-  const quote = (token: string) => quotePosixShell(token, DOUBLE_QUOTED_QUOTE);
-  const command = ["git", ...args].map(quote).join(" ");
-  return [process.env.SHELL?.trim() || "/bin/bash", ["-lc", destructive ? `cd ${quote(cwd)} && ${command}` : command]];
 }
 
 /** Settings that decorate output for people; a parser would stumble over them. */

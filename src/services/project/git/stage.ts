@@ -11,7 +11,7 @@ export async function stage(cwd: string, path?: string): Promise<GitCommandResul
 
 export async function unstage(cwd: string, path?: string): Promise<GitCommandResult> {
   const args = path?.trim() ? ["reset", "HEAD", "--", await toGitPath(cwd, path)] : ["reset"];
-  return gitCommand(cwd, args, { literalPaths: true, destructive: true });
+  return gitCommand(cwd, args, { literalPaths: true });
 }
 
 /**
@@ -20,7 +20,7 @@ export async function unstage(cwd: string, path?: string): Promise<GitCommandRes
  */
 export async function discard(cwd: string, path?: string): Promise<GitCommandResult> {
   const target = path?.trim() ? ["--", await toGitPath(cwd, path)] : [];
-  const options = { literalPaths: true, destructive: true };
+  const options = { literalPaths: true };
   const restored = await gitCommand(cwd, ["restore", "--worktree", ...(target.length ? target : ["--", "."])], options);
   const cleaned = await gitCommand(cwd, ["clean", "-fd", ...target], options);
   return joinResults([restored, cleaned]);
