@@ -1,8 +1,12 @@
 import { classes } from "../../ui/index.ts";
 import { useApp } from "../app.ts";
+import { Composer } from "../composer/Composer.tsx";
 import { Conversation } from "../conversation/Conversation.tsx";
 import { Dialogs } from "../dialogs/Dialogs.tsx";
 import { Header } from "../header/Header.tsx";
+import { Notices } from "../notices/Notices.tsx";
+import { GitPane } from "../panes/GitPane.tsx";
+import { PreviewPane } from "../panes/PreviewPane.tsx";
 import { Sidebar } from "../sidebar/Sidebar.tsx";
 import { useSlice } from "../state/store.ts";
 import { ActivityLog } from "./ActivityLog.tsx";
@@ -19,9 +23,11 @@ export function MainWindow() {
         <Sidebar />
         {/* A column: the timeline takes the room that notices and composer leave. */}
         <main className="window-conversation">
+          <Notices />
           <Conversation />
+          <Composer />
         </main>
-        <RightPane preview={null} git={null} />
+        <RightPane preview={<PreviewPane />} git={<GitPane />} />
       </div>
       <ActivityLog />
       <Dialogs />

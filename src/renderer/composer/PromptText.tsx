@@ -1,0 +1,186 @@
+import { type KeyboardEvent, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { findFileMentionAtCursor, findSkillMentionAtCursor, type MentionMatch } from "../../shared/mentions.ts";
+import { useApp } from "../app.ts";
+import { runCommandKey } from "../input/commands.ts";
+import { isEditableTarget } from "../input/editable.ts";
+import { isMacOS } from "../input/platform.ts";
+import { useSlice } from "../state/store.ts";
+import { paintMentions } from "./highlight.ts";
+import { MentionPicker, suggestFile } from "./MentionPicker.tsx";
+import { matchFiles, matchSkills } from "./matches.ts";
+import { mentionableIn } from "./mentionable.ts";
+import { findMentions } from "./prompt.ts";
+
+/** The mention that is being typed at the caret; the marker next to it counts. */
+function mentionAt(text: string, caret: number): MentionMatch | undefined {
+  const file = findFileMentionAtCursor(text, caret);
+  const skill = findSkillMentionAtCursor(text, caret);
+  return file && skill ? (file.start > skill.start ? file : skill) : (file ?? skill);
+}
+
+const isSame = (a: MentionMatch | undefined, b: MentionMatch | undefined) =>
+  a === b || (a && b && a.start === b.start && a.end === b.end && a.marker === b.marker && a.query === b.query);
+
+/**
+ * One thread's text box. The text lives in the element and in the thread's draft; only the picker is React's, so a letter
+ * renders nothing. Give it the thread as its key.
+ */
+export function PromptText({ threadId, placeholder }: { threadId: string | null; placeholder: string }) {
+  const app = useApp();
+  const { stores } = app;
+  const area = useRef<HTMLTextAreaElement>(null);
+  const layer = useRef<HTMLDivElement>(null);
+  const [mention, setMention] = useState<MentionMatch>();
+  const [active, setActive] = useState(0);
+  /** Where a mention begins whose picker was closed: it stays closed for it. */
+  const closedAt = useRef(-1);
+
+  useLayoutEffect(() => {
+    const box = area.current!;
+    let shown: unknown[] = [];
+    function show() {
+      const { text } = stores.drafts.of(threadId);
+      const mentionable = mentionableIn(stores, threadId);
+      const { skills, files, picked } = mentionable;
+      const next = [text, skills, files, picked];
+      if (next.every((part, index) => part === shown[index])) return;
+      shown = next;
+      if (box.value !== text) {
+        const behindCaret = box.value.length - box.selectionEnd;
+        box.value = text;
+        box.setSelectionRange(text.length - behindCaret, text.length - behindCaret);
+      }
+      paintMentions(layer.current!, text, findMentions(text, mentionable));
+    }
+    show();
+    const stops = [stores.drafts, stores.projects, stores.settings].map((store) => store.subscribe(show));
+    return () => {
+      for (const stop of stops) stop();
+    };
+  }, [stores, threadId]);
+
+  useEffect(() => {
+    const box = area.current!;
+    const detach = app.composer.attachView({
+      focus(caret = box.value.length) {
+        box.focus();
+        box.setSelectionRange(caret, caret);
+      },
+    });
+    const frame = requestAnimationFrame(() => {
+      const { activeElement } = document;
+      if (!isEditableTarget(activeElement) && !document.querySelector("[aria-modal=true]")) app.composer.focus();
+    });
+    return () => {
+      cancelAnimationFrame(frame);
+      detach();
+    };
+  }, [app]);
+
+  const projectId = useSlice(stores.selection, (selection) => selection.projectId);
+  const files = useSlice(stores.projects, (projects) => projects[projectId ?? ""]?.files);
+  const isFile = mention?.marker === "@";
+  const matches = useMemo(() => {
+    if (!mention) return [];
+    const found =
+      mention.marker === "@"
+        ? matchFiles(files ?? [], mention.query)
+        : matchSkills(mentionableIn(stores, threadId).skills, mention.query).map((skill) => skill.name);
+    // Written out already: Enter sends.
+    return found.length === 1 && found[0]!.toLowerCase() === mention.query.toLowerCase() ? [] : found;
+  }, [mention, files, stores, threadId]);
+  const activeIndex = Math.min(active, matches.length - 1);
+
+  /** Only typing opens a picker; a caret that moves lets it follow or closes it. */
+  function followCaret(isTyping: boolean) {
+    const { value, selectionStart, selectionEnd } = area.current!;
+    const next = selectionStart === selectionEnd ? mentionAt(value, selectionStart) : undefined;
+    if (next?.start !== closedAt.current) closedAt.current = -1;
+    const shown = next && closedAt.current < 0 && (isTyping || mention) ? next : undefined;
+    if (isSame(shown, mention)) return;
+    if (shown?.marker === "@" && mention?.marker !== "@" && projectId) {
+      void app.report("File index failed: ", app.load.projectFiles(projectId));
+    }
+    setMention(shown);
+    setActive(0);
+  }
+
+  function close() {
+    closedAt.current = mention?.start ?? -1;
+    setMention(undefined);
+  }
+
+  function pick(index: number) {
+    const name = matches[index];
+    const box = area.current!;
+    if (!mention || !name || !threadId) return;
+    if (isFile) app.composer.mentionFile(threadId, name);
+    box.focus();
+    box.setSelectionRange(mention.start, mention.end);
+    const gap = /^\s/.test(box.value.slice(mention.end)) ? "" : " ";
+    // As if it had been typed, so that it can be undone.
+    document.execCommand("insertText", false, mention.marker + name + gap);
+  }
+
+  function press(event: KeyboardEvent) {
+    const { key, shiftKey, altKey, nativeEvent } = event;
+    if (nativeEvent.isComposing) return;
+    const letter = key.toLowerCase();
+    const isCommand = (isMacOS ? event.metaKey : event.ctrlKey) && !altKey;
+    if (isCommand && shiftKey && letter === "p") app.composer.setOptions({ collaborationMode: "plan" });
+    else if (isCommand && !shiftKey && !event.repeat && runCommandKey(app, letter)) {
+      // Done.
+    } else if (matches.length > 0 && key === "ArrowDown") setActive((activeIndex + 1) % matches.length);
+    else if (matches.length > 0 && key === "ArrowUp") setActive((activeIndex || matches.length) - 1);
+    else if (matches.length > 0 && !shiftKey && (key === "Tab" || key === "Enter")) pick(activeIndex);
+    else if (key === "Enter" && !shiftKey) {
+      if (!event.repeat) void app.composer.send();
+    } else return;
+    event.preventDefault();
+  }
+
+  return (
+    <div className="prompt-scroll">
+      <div className="prompt-text">
+        <div ref={layer} className="prompt-layer" aria-hidden="true" />
+        <textarea
+          ref={area}
+          rows={1}
+          aria-label="Prompt"
+          placeholder={placeholder}
+          disabled={!threadId}
+          aria-autocomplete="list"
+          aria-controls={matches.length > 0 ? "mentions" : undefined}
+          aria-activedescendant={matches.length > 0 ? `mention-${activeIndex}` : undefined}
+          onInput={(event) => {
+            app.composer.edit(threadId!, event.currentTarget.value);
+            followCaret(true);
+          }}
+          onSelect={() => followCaret(false)}
+          onKeyDown={press}
+          onPaste={(event) => {
+            const images = [...event.clipboardData.files].filter((file) => file.type.startsWith("image/"));
+            if (images.length === 0) return;
+            event.preventDefault();
+            void app.report("Paste image failed: ", app.composer.attach(images));
+          }}
+        />
+      </div>
+      {matches.length > 0 && (
+        <MentionPicker
+          anchor={area.current!.closest(".composer-box")!}
+          count={matches.length}
+          activeIndex={activeIndex}
+          suggestionAt={(index) => {
+            const name = matches[index]!;
+            if (isFile) return suggestFile(name);
+            const skill = mentionableIn(stores, threadId).skills.find((one) => one.name === name);
+            return { kind: "skill", text: name, description: skill?.description ?? "" };
+          }}
+          onPick={pick}
+          onClose={close}
+        />
+      )}
+    </div>
+  );
+}

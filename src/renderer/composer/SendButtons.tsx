@@ -1,0 +1,81 @@
+import { CornerDownLeft, CornerUpRight, ListPlus, Square } from "lucide-react";
+import { harnessHasCapability } from "../../shared/harness/lookups.ts";
+import { Button, IconButton, tooltip } from "../../ui/index.ts";
+import { useApp } from "../app.ts";
+import { useRecord, useSlice } from "../state/store.ts";
+
+/** What can be done with the draft right now. The arrow of the Enter key stands at what Enter does. */
+export function SendButtons({ threadId }: { threadId: string | null }) {
+  const app = useApp();
+  const { stores } = app;
+  const isRunning = useRecord(stores.threads, threadId, ({ runStatus }) => runStatus === "running");
+  const isSending = useRecord(stores.threads, threadId, ({ sending }) => sending);
+  const isEmpty = useRecord(
+    stores.drafts,
+    threadId,
+    ({ text, attachments }) => !text.trim() && attachments.length === 0,
+  );
+  const canSteer = useSlice(stores.catalog, () => harnessHasCapability(app.selection.harnessId(), "steer"));
+
+  if (!isRunning && !isSending) {
+    return (
+      <Button
+        kind="primary"
+        className="send-button"
+        aria-label="Send prompt"
+        disabled={isEmpty}
+        onClick={() => void app.composer.send()}
+        {...tooltip("Send Prompt", "Submit this prompt to the selected thread.", "Enter", "above")}
+      >
+        Send
+        <CornerDownLeft />
+      </Button>
+    );
+  }
+  return (
+    <>
+      {!isEmpty && isRunning && canSteer && (
+        <Button
+          aria-label="Steer active run"
+          onClick={() => void app.composer.steer()}
+          {...tooltip("Steer Active Run", "Inject this prompt into the currently running turn.", undefined, "above")}
+        >
+          <CornerUpRight />
+          <span className="send-word">Steer</span>
+        </Button>
+      )}
+      {!isEmpty && (
+        <Button
+          aria-label="Queue prompt"
+          onClick={() => void app.composer.send()}
+          {...tooltip(
+            "Queue Prompt",
+            "Add this prompt to the queue while the agent is running.",
+            "Enter queues while running",
+            "above",
+          )}
+        >
+          <ListPlus />
+          <span className="send-word">Queue</span>
+          <CornerDownLeft className="send-key" />
+        </Button>
+      )}
+      <StopButton />
+    </>
+  );
+}
+
+export function StopButton() {
+  const app = useApp();
+  return (
+    <IconButton
+      kind="primary"
+      className="stop-button"
+      label="Stop current run"
+      {...tooltip("Stop Run", "Stop the active run for this thread.", undefined, "above")}
+      onClick={() => void app.composer.stop()}
+    >
+      <Square />
+    </IconButton>
+  );
+}
