@@ -21,6 +21,17 @@ export async function startThread(
 
 /** Ends whatever the thread's agent does, also when it is only starting. False when there is nothing to end. */
 export function stopThread(core: AgentCore, threadId: string): boolean {
+  const { states } = core;
+  // Windows hear that the thread is idle once they know why.
+  const settle = states.get(threadId) === "idle" ? undefined : states.begin(threadId);
+  try {
+    return endThread(core, threadId);
+  } finally {
+    settle?.();
+  }
+}
+
+function endThread(core: AgentCore, threadId: string): boolean {
   const { repository, permissionEngine, events, queue, runtimes } = core;
   // The runs first: the end of their agent is no failure then.
   const dropped = queue.drop(threadId);

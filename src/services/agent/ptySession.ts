@@ -65,16 +65,16 @@ export async function startPtyRuntime(core: AgentCore, start: RuntimeStart): Pro
       if (text) core.events.storeAnswer(threadId, text);
     }),
   );
-  terminal.onExit(({ exitCode, signal }) =>
+  terminal.onExit(({ exitCode, signal }) => {
+    forgetGroup();
+    onExited();
     guarded(() => {
-      forgetGroup();
-      work.close();
-      onExited();
       endSession(core, runtime);
       const cause = signal ? ` signal ${signal}` : "";
       core.events.emit(threadId, "exit", `Process exited with code ${exitCode}${cause}`);
-    }),
-  );
+    });
+    work.close();
+  });
 }
 
 /** A runtime that was stopped has left its place already; when another has taken it, the thread's state is that one's. */

@@ -119,7 +119,7 @@ test("input joins the turn in flight, prompts wait for its end", async () => {
 });
 
 test("stopping ends the run and what waits behind it, keeps what was said, and the next prompt takes it up", async () => {
-  const { manager, newThread, ask, heard, remembered, log, repository, errors } = await startSessions(
+  const { manager, newThread, ask, heard, remembered, log, repository, errors, events } = await startSessions(
     echoing("Fine", [{ say: ["Half an ", "answer"], pace: 50 }, { wait: new Promise(() => {}) }]),
   );
   const { id } = newThread();
@@ -129,6 +129,7 @@ test("stopping ends the run and what waits behind it, keeps what was said, and t
   await heard((event) => event.data?.text === "Half an ");
   expect(manager.stop(id)).toBe(true);
   expect(manager.getRunState(id)).toBe("idle");
+  expect(events.slice(-2).map(({ data }) => data?.phase ?? data?.runState)).toEqual(["stopped", "idle"]);
   expect(repository.getThread(id)?.status).toBe("stopped");
   expect(manager.stop(id)).toBe(false);
   await ask(id, "Four");
