@@ -11,6 +11,7 @@ import {
   findFileMentionAtCursor,
   findSkillMentionAtCursor,
   removeSkillMention,
+  splitReferencedFiles,
 } from "./mentions.ts";
 import {
   inferRepoName,
@@ -206,6 +207,13 @@ describe("mentions", () => {
   test("referenced files", () => {
     expect(duplicateBaseNames(["a/x.ts", "b\\x.ts", "y.ts", "c/x.ts"])).toEqual(new Set(["x.ts"]));
     expect(appendReferencedFiles("Go", ["a"])).toBe("Go\n\nReferenced files:\n- a");
+    for (const [text, paths] of [
+      ["Go", ["a b", "c"]],
+      ["", ["a"]],
+      ["Referenced files:\n- x\nand more", []],
+    ] as const) {
+      expect(splitReferencedFiles(appendReferencedFiles(text, [...paths]))).toEqual({ text, paths });
+    }
   });
 });
 

@@ -91,3 +91,12 @@ export function appendReferencedFiles(text: string, paths: readonly string[]): s
   const block = ["Referenced files:", ...paths.map((path) => `- ${path}`)].join("\n");
   return text ? `${text}\n\n${block}` : block;
 }
+
+/** Takes the list of mentioned files off a prompt again. */
+export function splitReferencedFiles(prompt: string): { text: string; paths: string[] } {
+  const start = prompt.lastIndexOf("Referenced files:\n- ");
+  const lines = start < 0 ? [] : prompt.slice(start).trimEnd().split("\n").slice(1);
+  const isList = lines.every((line) => line.startsWith("- ")) && (start === 0 || prompt[start - 1] === "\n");
+  if (lines.length === 0 || !isList) return { text: prompt, paths: [] };
+  return { text: prompt.slice(0, start).trimEnd(), paths: lines.map((line) => line.slice(2)) };
+}

@@ -115,7 +115,6 @@ export function createConversation(app: App): ConversationController {
     handleEvent(event) {
       runs.follow(event);
       if (event.threadId !== conversation.get().threadId || conversation.get().phase === "failed") return;
-      if (event.type === "stderr") app.log(event.payload);
       if (supersedes(event, waiting.at(-1))) waiting.pop();
       waiting.push(event);
       // A person's own prompt shows at once.

@@ -3,10 +3,21 @@ import { memo, useEffect, useState } from "react";
 import { lastPathSegment } from "../../shared/text.ts";
 import { formatDayRelativeTime } from "../../shared/time.ts";
 import type { ActivityBundle } from "../../shared/timeline/bundles.ts";
-import { Badge, classes, DurationLabel, LineCounts } from "../../ui/index.ts";
+import type { TimelineItem } from "../../shared/timeline/items.ts";
+import { classes, DurationLabel, LineCounts } from "../../ui/index.ts";
 import { Item } from "./Item.tsx";
 
-/** Everything the agent did between two messages, folded into one line that says what it was. */
+/** They say more than the one line that would stand for them. */
+const fewLines = 4;
+
+function countLines(items: TimelineItem[]): number {
+  return items.reduce((sum, item) => {
+    if (item.kind === "command-group") return sum + item.runs.length;
+    return sum + (item.kind === "file-group" ? item.files.length : 1);
+  }, 0);
+}
+
+/** Everything the agent did between two messages: a few lines, or one that says what the many were. */
 export const Bundle = memo(function Bundle({ bundle, isLast }: { bundle: ActivityBundle; isLast: boolean }) {
   const [open, setOpen] = useState(isLast);
   const [wasOpen, setWasOpen] = useState(isLast);
@@ -16,8 +27,8 @@ export const Bundle = memo(function Bundle({ bundle, isLast }: { bundle: Activit
   if (open && !wasOpen) setWasOpen(true);
 
   const { items, chips, tsMs, durationMs } = bundle;
-  // One line needs no other to stand for it.
-  if (items.length === 1) return <Item item={items[0]!} />;
+  const lines = items.map((item) => <Item key={item.id} item={item} />);
+  if (countLines(items) <= fewLines) return lines;
   return (
     <div className={classes("bundle", open && "is-open")}>
       <button type="button" className="work-heading" aria-expanded={open} onClick={() => setOpen(!open)}>
@@ -32,9 +43,7 @@ export const Bundle = memo(function Bundle({ bundle, isLast }: { bundle: Activit
       </button>
       {wasOpen && (
         <div className="bundle-body" hidden={!open}>
-          {items.map((item) => (
-            <Item key={item.id} item={item} />
-          ))}
+          {lines}
         </div>
       )}
     </div>
@@ -52,7 +61,7 @@ function Results({ bundle }: { bundle: ActivityBundle }) {
   }, 0);
   return (
     <>
-      {failed > 0 && <Badge tone="bad">{failed} failed</Badge>}
+      {failed > 0 && <span className="bundle-failed">{failed} failed</span>}
       {names.length > 0 && (
         <>
           <span className="bundle-files">{names.join(", ")}</span>

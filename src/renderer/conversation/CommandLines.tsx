@@ -1,4 +1,5 @@
 import { Search, SquareTerminal } from "lucide-react";
+import type { ReactNode } from "react";
 import { toOneLine } from "../../shared/text.ts";
 import { type CommandRun, describeCommandMeaning, formatCommandOutput } from "../../shared/timeline/commandRuns.ts";
 import type { ActivityEntry } from "../../shared/timeline/entries.ts";
@@ -41,7 +42,8 @@ function CommandLine({ run, ms }: { run: CommandRun; ms: number }) {
       }
       ms={ms}
     >
-      <CommandDetails run={run} />
+      {/* One line stands in the heading already. */}
+      <CommandDetails run={run} hideCommand={!command.includes("\n")} />
     </WorkLine>
   );
 }
@@ -54,13 +56,15 @@ function Unfinished() {
   return isRunning ? <Spinner /> : <Badge>not finished</Badge>;
 }
 
-function CommandDetails({ run }: { run: CommandRun }) {
+function CommandDetails({ run, hideCommand }: { run: CommandRun; hideCommand?: boolean }) {
   const output = formatCommandOutput(run.outputTail ?? run.outputPreview);
   return (
     <div className="work-command">
-      <code>
-        <ShellCommandTokens command={run.command} />
-      </code>
+      {!hideCommand && (
+        <code>
+          <ShellCommandTokens command={run.command} />
+        </code>
+      )}
       {output ? <pre>{output}</pre> : <p>No output.</p>}
       {run.exitCode !== undefined && run.exitCode !== 0 && <p>Ended with exit code {run.exitCode}.</p>}
     </div>
@@ -70,6 +74,8 @@ function CommandDetails({ run }: { run: CommandRun }) {
 /** Commands that only looked, all in one line. */
 export function ExplorationLine({ item }: { item: ReadGroupItem }) {
   const { runs, entries } = item;
+  // A picture, for one, is looked at without a command.
+  const commands = runs.filter((run) => entries.some((entry) => entry.command && entry.itemId === run.id));
   return (
     <WorkLine
       icon={<Search />}
@@ -77,17 +83,19 @@ export function ExplorationLine({ item }: { item: ReadGroupItem }) {
       extra={runs.length > 1 && <Badge>{runs.length}</Badge>}
       ms={timeOf(entries)}
     >
-      {runs.map((run) => (
-        <CommandDetails key={run.id} run={run} />
-      ))}
+      {commands.length > 0 && commands.map((run) => <CommandDetails key={run.id} run={run} />)}
     </WorkLine>
   );
 }
 
-function nameExploration({ label, runs, entries }: ReadGroupItem): string {
+function nameExploration({ label, runs, entries }: ReadGroupItem): ReactNode {
   if (label !== "Exploration") return label;
   const only = runs.length === 1 ? runs[0] : undefined;
   if (!only) return "Explored the project";
-  // A picture, for one, is looked at without a command.
-  return entries.some((entry) => entry.command) ? describeCommandMeaning(only.command) : entries.at(-1)!.title;
+  if (!entries.some((entry) => entry.command)) return entries.at(-1)!.title;
+  return (
+    <>
+      {describeCommandMeaning(only.command)} <code>{toOneLine(only.command)}</code>
+    </>
+  );
 }

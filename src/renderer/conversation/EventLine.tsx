@@ -10,6 +10,7 @@ import {
   Waypoints,
   Wrench,
 } from "lucide-react";
+import { cutText, toOneLine } from "../../shared/text.ts";
 import type { ActivityEntry } from "../../shared/timeline/entries.ts";
 import type { EventItem } from "../../shared/timeline/items.ts";
 import { searchQueryUrl } from "../../shared/urls.ts";
@@ -37,13 +38,8 @@ export function EventLine({ item: { entry, tsMs } }: { item: EventItem }) {
   }
   const { category = "", title, detail } = entry;
   const Icon = icons[category] ?? (category.startsWith("orchestration_") ? Waypoints : Info);
-  return (
-    <WorkLine
-      icon={<Icon />}
-      title={category === "user_input_request" && detail ? `Asked: ${detail.replaceAll("\n", " ")}` : title}
-      ms={ms}
-    />
-  );
+  const question = category === "user_input_request" && detail;
+  return <WorkLine icon={<Icon />} title={question ? `Asked: ${toOneLine(question)}` : title} ms={ms} />;
 }
 
 function Failure({ text }: { text: string }) {
@@ -60,10 +56,10 @@ const lineLength = 100;
 
 function Thought({ text, ms }: { text: string; ms: number }) {
   const [first = ""] = text.split("\n", 1);
-  const isLonger = text.length > first.length || first.length > lineLength;
+  const rest = first.length > lineLength ? text : text.slice(first.length).trim();
   return (
-    <WorkLine icon={<Lightbulb />} title={first} ms={ms}>
-      {isLonger && <Markdown content={text} className="work-thought" />}
+    <WorkLine icon={<Lightbulb />} title={cutText(first, lineLength)} ms={ms}>
+      {rest && <Markdown content={rest} className="work-thought" />}
     </WorkLine>
   );
 }

@@ -37,12 +37,12 @@ function FileLine({ file, status }: { file: ActivityFileChange; status: EditStat
         </>
       }
     >
-      {file.diff ? (
-        <DiffBlock diff={file.diff} hideFileHeader />
-      ) : (
-        <p className="work-note">{file.diffError ?? "No diff available."}</p>
+      {(file.diff || file.diffError) && (
+        <>
+          {file.diff ? <DiffBlock diff={file.diff} hideFileHeader /> : <p className="work-note">{file.diffError}</p>}
+          {file.diffTruncated && <p className="work-note">The diff is longer than what is shown here.</p>}
+        </>
       )}
-      {file.diffTruncated && <p className="work-note">The diff is longer than what is shown here.</p>}
     </WorkLine>
   );
 }

@@ -1,8 +1,10 @@
 import { GitBranch } from "lucide-react";
+import { useState } from "react";
+import { duplicateBaseNames, mentionDisplayName, splitReferencedFiles } from "../../shared/mentions.ts";
 import type { MessageAttachment, MessageEvent } from "../../shared/records/index.ts";
 import { parseOrchestrationCompletion } from "../../shared/subthreads.ts";
 import type { AssistantContentSegment } from "../../shared/timeline/segments.ts";
-import { IconButton, Markdown } from "../../ui/index.ts";
+import { Button, classes, IconButton, Markdown, tooltip } from "../../ui/index.ts";
 import { useApp } from "../app.ts";
 import { isStored } from "./entries.ts";
 import { PlanCard } from "./PlanCard.tsx";
@@ -45,7 +47,8 @@ function Prompt({ message }: { message: MessageEvent }) {
   const { canFork } = useSurroundings();
   const completion = parseOrchestrationCompletion(message.content);
   if (completion) return <ResultsCard completion={completion} />;
-  const { content, attachments = [] } = message;
+  const { attachments = [] } = message;
+  const { text, paths } = splitReferencedFiles(message.content);
   return (
     <div className="prompt">
       {canFork && isStored(message) && (
@@ -59,9 +62,41 @@ function Prompt({ message }: { message: MessageEvent }) {
         </IconButton>
       )}
       <div className="prompt-bubble">
-        {content && <p>{content}</p>}
+        {text && <PromptText text={text} />}
         {attachments.length > 0 && <Images images={attachments} />}
+        {paths.length > 0 && <Files paths={paths} />}
       </div>
+    </div>
+  );
+}
+
+/** Long ones are mostly pasted: their beginning says enough until somebody wants the rest. */
+const longPrompt = { lines: 16, characters: 1500 };
+
+function PromptText({ text }: { text: string }) {
+  const [whole, setWhole] = useState(false);
+  const isLong = text.length > longPrompt.characters || text.split("\n").length > longPrompt.lines;
+  return (
+    <>
+      <p className={classes(isLong && !whole && "is-cut")}>{text}</p>
+      {isLong && (
+        <Button size="small" kind="quiet" onClick={() => setWhole(!whole)}>
+          {whole ? "Show less" : "Show all"}
+        </Button>
+      )}
+    </>
+  );
+}
+
+function Files({ paths }: { paths: string[] }) {
+  const duplicates = duplicateBaseNames(paths);
+  return (
+    <div className="prompt-files">
+      {paths.map((path) => (
+        <span key={path} {...tooltip(path)}>
+          @{mentionDisplayName(path, duplicates)}
+        </span>
+      ))}
     </div>
   );
 }

@@ -15,7 +15,7 @@ export interface ActivityBundle {
 
 export type CondensedRow =
   | { kind: "message"; id: string; item: MessageItem }
-  | { kind: "plan" | "failure"; id: string; item: EventItem }
+  | { kind: "plan" | "notice"; id: string; item: EventItem }
   | ActivityBundle;
 
 const counters = [
@@ -48,15 +48,18 @@ function makeBundle(id: string, items: TimelineItem[]): ActivityBundle {
   return { kind: "activity-bundle", id, items, chips, tsMs, durationMs: Math.max(0, tsMs - items[0]!.tsMs) };
 }
 
+const noticeCategories = new Set(["user_input_request", "context_compaction", "review"]);
+
 /** What a person must see in any case: nothing for activity that can be folded away. */
-function aloneAs(item: TimelineItem): "message" | "plan" | "failure" | undefined {
+function aloneAs(item: TimelineItem): "message" | "plan" | "notice" | undefined {
   if (item.kind === "message") return "message";
   if (item.kind !== "event") return undefined;
-  if (item.entry.category === "plan") return "plan";
-  return item.entry.tone === "error" ? "failure" : undefined;
+  const { category = "", tone } = item.entry;
+  if (category === "plan") return "plan";
+  return tone === "error" || noticeCategories.has(category) ? "notice" : undefined;
 }
 
-/** Messages, plans and failures stay rows of their own. Given the former result, unchanged rows are the same objects. */
+/** Messages, plans and notices (failures, questions, reviews) stay rows of their own. Given the former result, unchanged rows are the same objects. */
 export function buildActivityBundles(items: readonly TimelineItem[], previous: CondensedRow[] = []): CondensedRow[] {
   const former = new Map(previous.map((row) => [row.id, row]));
   const rows: CondensedRow[] = [];

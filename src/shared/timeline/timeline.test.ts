@@ -185,7 +185,7 @@ describe("rows", () => {
     expect(rows[3]).toMatchObject({ chips: ["1 thought", "2 edits"] });
   });
 
-  test("what is reported again keeps its row, and failures are never folded away", () => {
+  test("what is reported again keeps its row, and questions and failures are never folded away", () => {
     const questions = [{ question: "Which one?" }];
     const activity = [
       step(2, { category: "web_search", itemId: "s" }, "Web search: a"),
@@ -203,7 +203,7 @@ describe("rows", () => {
       {},
       {},
     ]);
-    expect(kinds(buildActivityBundles(items))).toEqual(["activity-bundle", "failure", "activity-bundle"]);
+    expect(kinds(buildActivityBundles(items))).toEqual(["activity-bundle", "notice", "notice", "activity-bundle"]);
   });
 
   test("a new event leaves all other rows the same objects", () => {
