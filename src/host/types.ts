@@ -16,6 +16,7 @@ export type Page =
   | { html: string };
 
 export interface WindowOptions {
+  /** In the title bar, whatever title the page's source has. */
   title: string;
   width: number;
   height: number;
@@ -44,7 +45,7 @@ export interface HostWindow {
   call(fn: string, ...args: Json[]): Promise<unknown>;
   /** In order with replies and other pushes. Waits for a page that is loading; ignored once closed. */
   push(channel: string, payload: Json): void;
-  /** Holds until changed, also over page loads. Without a call the page's own title shows once it has one. */
+  /** Holds until changed, also over page loads. */
   setTitle(title: string): void;
   show(options: { focus: boolean }): void;
   minimize(): Promise<void>;
@@ -103,5 +104,12 @@ export interface DesktopHostOptions {
   userDataDir?: string;
   /** Else `<APPNAME>_BROWSER`, else the first Chrome, Chromium or Edge found. */
   browser?: string;
+  /**
+   * Tests only, also by `<APPNAME>_DEBUG_PORT=1`: the browser answers on a port too, which it writes to the file
+   * DevToolsActivePort in the folder `browser` of the data folder.
+   */
+  debuggingPort?: boolean;
+  /** Ends the process. Tests keep theirs. */
+  exit?: (code: number) => void;
   log?: (level: "info" | "warn" | "error", message: string, error?: unknown) => void;
 }

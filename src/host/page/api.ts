@@ -1,3 +1,7 @@
+import type { ViewEvent } from "../wire.ts";
+
+export type { ViewEvent };
+
 /** What the host puts on `window` of its pages before any script of theirs runs. */
 export interface HostBridge {
   /** Rejects with the handler's message. */
@@ -17,13 +21,6 @@ export interface EmbeddedView {
   openDevTools(): void;
   onEvent(listener: (event: ViewEvent) => void): () => void;
   remove(): void;
-}
-
-export interface ViewEvent {
-  type: "started" | "stopped" | "failed" | "navigated" | "navigated-in-page";
-  url: string;
-  canGoBack: boolean;
-  canGoForward: boolean;
 }
 
 declare global {
