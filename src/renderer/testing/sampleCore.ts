@@ -14,7 +14,15 @@ import type {
 } from "../../shared/records/index.ts";
 import { collectThreadFamily } from "../../shared/threads.ts";
 import { createFakeBridge, type FakeBridge } from "./fakeBridge.ts";
-import { ago, makeProject, makeProjectSettings, makeThread, makeWorkspace, type World } from "./sampleWorld.ts";
+import {
+  ago,
+  cleanGit,
+  makeProject,
+  makeProjectSettings,
+  makeThread,
+  makeWorkspace,
+  type World,
+} from "./sampleWorld.ts";
 
 const PROMPTS_PER_PAGE = 3;
 const now = () => ago(0);
@@ -332,8 +340,8 @@ export function createSampleCore(world: World): FakeBridge {
     preview: copies({ openPopout: () => ok, closePopout: () => ok, navigate: () => ok, openExternal: () => ok }),
     codePanel: copies({ openPopout: () => ok, closePopout: () => ok }),
     git: copies({
-      getSnapshot: ({ projectId }) => world.git[projectId]!,
-      getState: ({ projectId }) => world.git[projectId]!.state,
+      getSnapshot: ({ projectId }) => world.git[projectId] ?? cleanGit(),
+      getState: ({ projectId }) => (world.git[projectId] ?? cleanGit()).state,
       getDiff: () => ({ ok: true, diff: sampleDiff, truncated: false }),
       getSharedHistory: () =>
         Array.from({ length: 30 }, (_, index) => ({

@@ -231,7 +231,7 @@ const atlasTerminals = (): ProjectTerminalState => ({
   })),
 });
 
-const cleanGit = (): GitSnapshot => ({
+export const cleanGit = (): GitSnapshot => ({
   state: {
     insideRepo: true,
     branch: "main",
