@@ -1,4 +1,4 @@
-import { createDesktopApi } from "../shared/bridge.ts";
+import { desktopAPI } from "./api.ts";
 import { mountApp } from "./shell/mount.tsx";
 
-mountApp(createDesktopApi(window.hostBridge!));
+mountApp(desktopAPI);
