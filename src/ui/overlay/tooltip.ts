@@ -112,7 +112,14 @@ export function installTooltips(page: Document = document): () => void {
     signal,
   });
   page.addEventListener("mouseout", (event) => leave(event.relatedTarget), { signal });
-  page.addEventListener("focusin", (event) => show(hostOf(event.target)), { signal });
+  // A press has found its control, and the focus that it brings asks for no words either.
+  page.addEventListener("mousedown", hide, { capture: true, signal });
+  page.addEventListener(
+    "focusin",
+    (event) =>
+      event.target instanceof view.Element && event.target.matches(":focus-visible") && show(hostOf(event.target)),
+    { signal },
+  );
   page.addEventListener("focusout", (event) => leave(event.relatedTarget), { signal });
   page.addEventListener("scroll", () => target && placeSoon(), { capture: true, passive: true, signal });
   view.addEventListener("resize", () => target && placeSoon(), { signal });
