@@ -58,7 +58,10 @@ export function createRunFollower(app: App) {
       if (category === "user_input_request") followQuestion(threadId, data!);
       else if (phase === "completed" || phase === "failed") outcomes.set(threadId, phase);
       else if (phase === "running") outcomes.delete(threadId);
-      else if (phase === "stopped") closeQuestions(threadId);
+      else if (phase === "stopped") {
+        outcomes.delete(threadId);
+        closeQuestions(threadId);
+      }
 
       if (runState === "idle") endRun(threadId);
       else if (runState) threads.patch(threadId, { finished: false });
