@@ -9,7 +9,7 @@ import type { Windows } from "./chromium/windows.ts";
 const page = `<!doctype html>
 <meta charset="utf-8">
 <style>
-  :root { color-scheme: dark light; font: 13px system-ui, sans-serif }
+  :root { color-scheme: dark; font: 13px system-ui, sans-serif }
   body { display: flex; flex-direction: column; gap: 8px; height: 100vh; margin: 0; padding: 12px; box-sizing: border-box }
   input, button { font: inherit; padding: 6px 10px }
   #folders { flex: 1; overflow: auto; border: 1px solid #8885; border-radius: 6px }

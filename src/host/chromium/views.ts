@@ -18,6 +18,7 @@ export class Views {
   readonly #topFrame: string;
   readonly #push: (channel: string, event: ViewEvent) => void;
   readonly #views = new Map<string, View>();
+  #telling: Promise<void> = Promise.resolve();
 
   constructor(top: Session, topFrame: string, push: (channel: string, event: ViewEvent) => void) {
     this.#top = top;
@@ -119,12 +120,16 @@ export class Views {
     if (!view?.name) return;
     const channel = `host:view:${view.name}`;
     view.url = url ?? view.url;
-    const address = view.url;
-    this.#top
-      .send("Page.getNavigationHistory")
-      .then(({ entries, currentIndex }) => {
+    const event = { type, url: view.url };
+    const { session } = view;
+    this.#telling = this.#telling
+      .then(async () => {
+        // The browser learns of a page's step a moment after us; once the page has answered again it surely knows.
+        const answered = session.send("Runtime.evaluate", { expression: "0" });
+        await Promise.race([answered.catch(() => {}), new Promise((resolve) => setTimeout(resolve, 200))]);
+        const { entries, currentIndex } = await this.#top.send("Page.getNavigationHistory");
         const canGoForward = currentIndex < entries.length - 1;
-        this.#push(channel, { type, url: address, canGoBack: currentIndex > 0, canGoForward });
+        this.#push(channel, { ...event, canGoBack: currentIndex > 0, canGoForward });
       })
       .catch(() => {});
   }
