@@ -137,9 +137,11 @@ export function useLayer(box: RefObject<HTMLElement | null>, options: LayerOptio
     if (takeFocus && !element.contains(page.activeElement)) element.focus({ preventScroll: true });
     return () => {
       remove();
-      const { activeElement } = page;
-      const lost = !activeElement || activeElement === page.body || element.contains(activeElement);
-      if (lost && before instanceof HTMLElement) before.focus({ preventScroll: true });
+      // Only once the box is gone: React's strict mode runs this for boxes that stay, too.
+      queueMicrotask(() => {
+        const lost = !page.activeElement || page.activeElement === page.body;
+        if (lost && !element.isConnected && before instanceof HTMLElement) before.focus({ preventScroll: true });
+      });
     };
   }, [box, before, page, takeFocus]);
 }
