@@ -263,7 +263,7 @@ export interface ConversationController {
 }
 
 export interface ComposerView {
-  /** Puts the caret at a position of the open thread's text, or at its end. */
+  /** Puts the caret at a position of the open thread's text, or leaves it where it was. */
   focus(caret?: number): void;
 }
 

@@ -24,13 +24,15 @@ export function ModelMenu({ anchor, options, onClose }: ModelMenuProps) {
   const currentHarnessId = useSlice(stores.catalog, () => app.selection.harnessId());
   const groups = useMemo(() => {
     const visible = ready && harnessIdList.filter((id) => ready.includes(id));
-    return buildModelPickerGroups({
+    const all = buildModelPickerGroups({
       composerOptions: options,
       currentHarnessId,
       canSwitchHarnesses: canSwitch,
       visibleHarnesses: visible && Object.fromEntries(harnessIdList.map((id) => [id, visible.includes(id)])),
       showUnavailableModels: !canSwitch || (visible?.length ?? harnessIdList.length) <= 1,
     });
+    const openFirst = (a: ModelPickerRow, b: ModelPickerRow) => Number(isOpen(b)) - Number(isOpen(a));
+    return all.map((group) => ({ ...group, rows: group.rows.toSorted(openFirst) }));
   }, [options, currentHarnessId, canSwitch, ready]);
 
   const [query, setQuery] = useState("");
@@ -52,6 +54,7 @@ export function ModelMenu({ anchor, options, onClose }: ModelMenuProps) {
   function choose({ harnessId, model, disabled }: HarnessModelSupport) {
     if (disabled) return;
     onClose();
+    app.composer.focus();
     void app.report("Model switch failed: ", app.threads.switchHarness(harnessId, model));
   }
 
@@ -130,7 +133,10 @@ interface ModelRowProps {
 }
 
 function ModelRow({ row, isActive, onChoose }: ModelRowProps) {
-  const { id, displayName, selected, preferredHarness, harnesses } = row;
+  const { id, displayName, selected, preferredHarness } = row;
+  // Who else has the model matters only where nobody at hand has it.
+  const choices = row.harnesses.filter((harness) => !harness.disabled);
+  const harnesses = choices.length > 0 ? choices : row.harnesses;
   return (
     <div className={classes("model-row", isActive && "is-active", selected && "is-selected")} data-model={id}>
       <button

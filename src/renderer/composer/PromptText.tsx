@@ -62,9 +62,12 @@ export function PromptText({ threadId, placeholder }: { threadId: string | null;
   useEffect(() => {
     const box = area.current!;
     const detach = app.composer.attachView({
-      focus(caret = box.value.length) {
+      focus(caret) {
         box.focus();
+        if (caret === undefined) return;
         box.setSelectionRange(caret, caret);
+        const scroller = box.closest(".prompt-scroll")!;
+        if (caret === box.value.length) scroller.scrollTop = scroller.scrollHeight;
       },
     });
     const frame = requestAnimationFrame(() => {
@@ -158,6 +161,8 @@ export function PromptText({ threadId, placeholder }: { threadId: string | null;
           }}
           onSelect={() => followCaret(false)}
           onKeyDown={press}
+          onCompositionStart={(event) => event.currentTarget.parentElement!.classList.add("is-composing")}
+          onCompositionEnd={(event) => event.currentTarget.parentElement!.classList.remove("is-composing")}
           onPaste={(event) => {
             const images = [...event.clipboardData.files].filter((file) => file.type.startsWith("image/"));
             if (images.length === 0) return;

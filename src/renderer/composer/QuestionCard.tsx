@@ -114,9 +114,10 @@ export function QuestionCard({ threadId }: { threadId: string }) {
             else composer.showQuestion(index + 1);
           }}
         />
-        {ui.runStatus === "running" && <StopButton />}
+        {ui.runStatus === "running" && <StopButton kind="outline" />}
         <Button
           kind="primary"
+          className="send-button"
           busy={submittingAnswers}
           disabled={hasUnansweredQuestion(questions, answers)}
           onClick={() => void composer.submitAnswers()}

@@ -4,6 +4,7 @@ import { Badge, Button, classes, IconButton, Spinner, tooltip } from "../../ui/i
 import { useApp } from "../app.ts";
 import { useRecord } from "../state/store.ts";
 import type { QueuedPrompt } from "../state/stores.ts";
+import { useCanSteer } from "./SendButtons.tsx";
 
 /** The prompts that wait for the run to end, above the box: the next one first. */
 export function QueueRows({ threadId }: { threadId: string }) {
@@ -22,6 +23,7 @@ export function QueueRows({ threadId }: { threadId: string }) {
 function QueueRow({ threadId, prompt, isNext }: { threadId: string; prompt: QueuedPrompt; isNext: boolean }) {
   const app = useApp();
   const isRunning = useRecord(app.stores.threads, threadId, ({ runStatus }) => runStatus === "running");
+  const canSteer = useCanSteer();
   const { input, attachments, skills, inFlight } = prompt;
   return (
     <li className={classes("queue-row", inFlight && "is-sending")}>
@@ -30,7 +32,7 @@ function QueueRow({ threadId, prompt, isNext }: { threadId: string; prompt: Queu
       {attachments.length > 0 && <Badge>{pluralize(attachments.length, "image", "images")}</Badge>}
       {skills.length > 0 && <Badge>{pluralize(skills.length, "skill", "skills")}</Badge>}
       {inFlight && <span className="queue-state">Sending…</span>}
-      {!inFlight && isRunning && (
+      {!inFlight && isRunning && canSteer && (
         <Button
           kind="quiet"
           size="small"

@@ -1,6 +1,6 @@
 import { CornerDownLeft, CornerUpRight, ListPlus, Square } from "lucide-react";
 import { harnessHasCapability } from "../../shared/harness/lookups.ts";
-import { Button, IconButton, tooltip } from "../../ui/index.ts";
+import { Button, type ButtonProps, IconButton, tooltip } from "../../ui/index.ts";
 import { useApp } from "../app.ts";
 import { useRecord, useSlice } from "../state/store.ts";
 
@@ -15,7 +15,7 @@ export function SendButtons({ threadId }: { threadId: string | null }) {
     threadId,
     ({ text, attachments }) => !text.trim() && attachments.length === 0,
   );
-  const canSteer = useSlice(stores.catalog, () => harnessHasCapability(app.selection.harnessId(), "steer"));
+  const canSteer = useCanSteer();
 
   if (!isRunning && !isSending) {
     return (
@@ -32,10 +32,13 @@ export function SendButtons({ threadId }: { threadId: string | null }) {
       </Button>
     );
   }
+  // Both keep their place while there is nothing to send: the options beside them must not jump with the first letter.
+  const look = isEmpty ? "is-held" : undefined;
   return (
     <>
-      {!isEmpty && isRunning && canSteer && (
+      {isRunning && canSteer && (
         <Button
+          className={look}
           aria-label="Steer active run"
           onClick={() => void app.composer.steer()}
           {...tooltip("Steer Active Run", "Inject this prompt into the currently running turn.", undefined, "above")}
@@ -44,32 +47,37 @@ export function SendButtons({ threadId }: { threadId: string | null }) {
           <span className="send-word">Steer</span>
         </Button>
       )}
-      {!isEmpty && (
-        <Button
-          aria-label="Queue prompt"
-          onClick={() => void app.composer.send()}
-          {...tooltip(
-            "Queue Prompt",
-            "Add this prompt to the queue while the agent is running.",
-            "Enter queues while running",
-            "above",
-          )}
-        >
-          <ListPlus />
-          <span className="send-word">Queue</span>
-          <CornerDownLeft className="send-key" />
-        </Button>
-      )}
+      <Button
+        className={look}
+        aria-label="Queue prompt"
+        onClick={() => void app.composer.send()}
+        {...tooltip(
+          "Queue Prompt",
+          "Add this prompt to the queue while the agent is running.",
+          "Enter queues while running",
+          "above",
+        )}
+      >
+        <ListPlus />
+        <span className="send-word">Queue</span>
+        <CornerDownLeft className="send-key" />
+      </Button>
       <StopButton />
     </>
   );
 }
 
-export function StopButton() {
+/** Whether the open thread's agent takes words in the middle of its work. */
+export function useCanSteer(): boolean {
+  const app = useApp();
+  return useSlice(app.stores.catalog, () => harnessHasCapability(app.selection.harnessId(), "steer"));
+}
+
+export function StopButton({ kind = "primary" }: Pick<ButtonProps, "kind">) {
   const app = useApp();
   return (
     <IconButton
-      kind="primary"
+      kind={kind}
       className="stop-button"
       label="Stop current run"
       {...tooltip("Stop Run", "Stop the active run for this thread.", undefined, "above")}

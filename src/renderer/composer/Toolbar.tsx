@@ -1,5 +1,5 @@
 import { ChevronDown, Ellipsis, FoldVertical, Paperclip, ScanSearch, Zap } from "lucide-react";
-import { type ReactNode, useLayoutEffect, useRef, useState } from "react";
+import { type ReactNode, type RefObject, useLayoutEffect, useRef, useState } from "react";
 import {
   findHarnessDescriptor,
   harnessHasCapability,
@@ -41,6 +41,7 @@ export function Toolbar({ threadId }: { threadId: string | null }) {
   async function choose(option: AgentOption, value: string) {
     if (value === "danger-full-access" && !(await confirmFullAccess())) return;
     composer.setOptions({ [option.key]: value } as ComposerOptions);
+    composer.focus();
   }
 
   const trigger = (kind: OpenMenu["kind"], help: ReturnType<typeof tooltip>, label: string, children: ReactNode) => (
@@ -92,6 +93,7 @@ export function Toolbar({ threadId }: { threadId: string | null }) {
         {has("fast_mode") && <FastMode harnessId={harnessId} options={options} disabled={!threadId} />}
       </div>
       <IconButton
+        className="more-options"
         label="More options"
         tooltipSide="above"
         disabled={!threadId}
@@ -217,19 +219,28 @@ function FastMode({
   );
 }
 
-/** Controls that the row has no room for wrap out of its sight; the keyboard must not find them there. */
-function useWrappedHidden(row: React.RefObject<HTMLDivElement | null>) {
+/**
+ * Controls that the row has no room for wrap out of its sight. The keyboard must not find them there, and the button
+ * behind the row moves up to the last one that shows.
+ */
+function useWrappedHidden(row: RefObject<HTMLDivElement | null>) {
   useLayoutEffect(() => {
     const box = row.current!;
-    const mark = () => {
-      const first = box.firstElementChild as HTMLElement;
-      for (const child of box.children) {
-        child.toggleAttribute("inert", (child as HTMLElement).offsetTop > first.offsetTop + first.offsetHeight / 2);
+    const controls = [...box.children] as HTMLElement[];
+    function mark() {
+      const { top, right, height } = box.getBoundingClientRect();
+      let end = right;
+      for (const control of controls) {
+        const bounds = control.getBoundingClientRect();
+        const isHidden = bounds.top >= top + height;
+        control.toggleAttribute("inert", isHidden);
+        if (!isHidden) end = bounds.right;
       }
-    };
+      box.parentElement!.style.setProperty("--unused", `${right - end}px`);
+    }
     mark();
     const sizes = new ResizeObserver(mark);
-    for (const element of [box, ...box.children]) sizes.observe(element);
+    for (const element of [box, ...controls]) sizes.observe(element);
     return () => sizes.disconnect();
   });
 }

@@ -1,7 +1,19 @@
 import type { Mention } from "./prompt.ts";
 
-/** Draws the text with its mentions as chips into the layer that lies behind the text box. */
+/** Beyond this a letter would wait for the layer: the text shows without its chips. */
+const MOST_LETTERS = 20_000;
+
+/**
+ * Draws the text with its mentions as chips into the layer that lies behind the text box, whose own letters are then
+ * clear. Without mentions the layer is empty and the text box shows itself.
+ */
 export function paintMentions(layer: HTMLElement, text: string, mentions: Mention[]): void {
+  const isDrawn = mentions.length > 0 && text.length <= MOST_LETTERS;
+  layer.parentElement!.classList.toggle("has-mentions", isDrawn);
+  if (!isDrawn) {
+    if (layer.firstChild) layer.replaceChildren();
+    return;
+  }
   const parts: (string | Node)[] = [];
   let end = 0;
   for (const mention of mentions) {

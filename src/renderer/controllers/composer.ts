@@ -65,7 +65,7 @@ export function createComposer(app: App): ComposerController {
       const threadId = openThread();
       if (!threadId) return;
       drafts.patch(threadId, { text });
-      if (focus || caret !== undefined) view?.focus(caret);
+      if (focus || caret !== undefined) view?.focus(caret ?? text.length);
     },
 
     edit: (threadId, text) => drafts.patch(threadId, { text }),
