@@ -1,5 +1,6 @@
 import type { Protocol } from "devtools-protocol/types/protocol.js";
 import type { HostWindow, Json, Page, WindowOptions } from "../types.ts";
+import { placeWindow } from "./place-window.ts";
 import { type Place, type Surroundings, WindowPage } from "./window-page.ts";
 
 type WindowState = NonNullable<Protocol.Browser.Bounds["windowState"]>;
@@ -16,6 +17,7 @@ export class ChromiumWindow implements HostWindow {
   #gone = false;
   #title: string;
   #early: [channel: string, payload: Json][] = [];
+  #placed: Promise<void> = Promise.resolve();
   #loading: Promise<void> | null = null;
   #previous: WindowPage | null = null;
 
@@ -33,8 +35,13 @@ export class ChromiumWindow implements HostWindow {
     this.page = page;
     this.#previous = previous;
     for (const message of this.#early.splice(0)) page.messages.push(...message);
+    this.#place(page);
     this.#opened.resolve(page);
     if (this.closed) this.#closeTarget(page);
+  }
+
+  #place({ session, place }: WindowPage): void {
+    this.#placed = placeWindow(session, place.root, place.targetId, this.options).catch(() => {});
   }
 
   /** The window is no more, or never came to be. */
@@ -92,6 +99,7 @@ export class ChromiumWindow implements HostWindow {
         this.#previous = null;
         if (!front) return;
         if ((await this.#state()) === "minimized" && focus) await this.#setState("normal");
+        if (this.options.wishes?.centered) this.#place(page);
         await front.place.root.send("Target.activateTarget", { targetId: front.place.targetId });
       })
       .catch(() => {});
@@ -133,6 +141,7 @@ export class ChromiumWindow implements HostWindow {
 
   async #bounds(): Promise<Protocol.Browser.GetWindowForTargetResponse> {
     const { root, targetId } = (await this.#opened.promise).place;
+    await this.#placed;
     return root.send("Browser.getWindowForTarget", { targetId });
   }
 

@@ -2,6 +2,7 @@ import type { HostWindow, WindowOptions } from "../types.ts";
 import { type EventName, type EventParams, Session } from "./connection.ts";
 import { type LaunchOptions, launchBrowser, type RunningBrowser } from "./launch.ts";
 import { ownOrigin } from "./pages.ts";
+import { placeWindow } from "./place-window.ts";
 import { ChromiumWindow } from "./window.ts";
 import { type Place, type Surroundings, WindowPage } from "./window-page.ts";
 
@@ -86,7 +87,6 @@ export class Windows {
     const expression = `window.open("about:blank", "${name}", "popup,noopener")`;
     await session.send("Runtime.evaluate", { expression, contextId: executionContextId, userGesture: true });
     await arrived;
-    await this.#resize(window.page!.place, window.options);
     return true;
   }
 
@@ -124,11 +124,6 @@ export class Windows {
     }
   }
 
-  async #resize({ root, targetId }: Place, { width, height }: { width: number; height: number }): Promise<void> {
-    const { windowId } = await root.send("Browser.getWindowForTarget", { targetId });
-    await root.send("Browser.setWindowBounds", { windowId, bounds: { width, height } });
-  }
-
   #receive(root: Session, method: EventName, params: unknown): void {
     if (method === "Target.attachedToTarget") this.#arrived(root, params as EventParams<typeof method>);
     if (method === "Target.detachedFromTarget") this.#left((params as EventParams<typeof method>).sessionId);
@@ -163,7 +158,7 @@ export class Windows {
     // It has no bridge, so it needs nobody who answers.
     const page = new WindowPage(place, options, this.#options, null);
     this.#children.set(place.sessionId, { page, opener });
-    this.#resize(place, options).catch(() => {});
+    placeWindow(page.session, place.root, place.targetId, options).catch(() => {});
   }
 
   #left(sessionId: string): void {
