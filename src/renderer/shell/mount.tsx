@@ -15,7 +15,7 @@ import { endSplash } from "./splash.ts";
 export function mountApp(api: DesktopApi, storage: PageStorage = localStorage): App {
   const app = createApp({ mode: readWindowMode(location.search), api, storage });
   const { catalog, settings, shell } = app.stores;
-  settings.subscribe(({ current }) => applyTheme(current.theme));
+  settings.subscribe(({ current, loaded }) => loaded && applyTheme(current.theme));
   catalog.subscribe(({ loaded }) => loaded && endSplash());
   installTooltips();
   if (app.mode.kind === "main") {

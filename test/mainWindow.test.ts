@@ -1,8 +1,8 @@
 // Drives the built window over its sample core: what only a real browser shows of keys, focus, presses and scrolling.
 import type { Page } from "playwright-core";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
-import { buildSamplePages, type SamplePages } from "../../../test/support/samplePage.ts";
-import type { App } from "../app.ts";
+import type { App } from "../src/renderer/app.ts";
+import { buildSamplePages, type SamplePages } from "./support/samplePage.ts";
 
 declare const app: App;
 
@@ -11,7 +11,7 @@ let page: Page;
 
 beforeAll(async () => {
   pages = await buildSamplePages();
-}, 60_000);
+});
 
 afterAll(() => pages?.close());
 afterEach(() => page?.close());
