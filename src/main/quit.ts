@@ -1,14 +1,17 @@
 import { setTimeout as sleep } from "node:timers/promises";
 
 export interface Stage {
-  /** What is being done, as it completes "Quitting went on while it was still ...". */
+  /** What is being done, for the log. */
   name: string;
   limitMs: number;
   run(): unknown;
 }
 
 /** Runs the stages of quitting one after the other. Whatever fails or hangs is told, and doesn't hold up the rest. */
-export async function quitInStages(stages: Stage[], warn: (message: string, error?: unknown) => void): Promise<void> {
+export async function quitInStages(
+  stages: Stage[],
+  warn: (message: string, error?: unknown) => void = console.warn,
+): Promise<void> {
   for (const { name, limitMs, run } of stages) {
     const work = Promise.resolve().then(run);
     const inTime = await Promise.race([

@@ -1,7 +1,5 @@
-import { existsSync } from "node:fs";
-import { join } from "node:path";
 import type { DesktopHost } from "../host/types.ts";
-import { createBroadcasts } from "../ipc/broadcasts.ts";
+import type { Broadcasts } from "../ipc/broadcasts.ts";
 import { createRequestHandlers } from "../ipc/handlers.ts";
 import type { WebAccess } from "../ipc/surroundings.ts";
 import { PermissionEngine } from "../services/agent/permissionEngine.ts";
@@ -11,29 +9,24 @@ import { SystemTerminals } from "../services/project/systemTerminals/systemTermi
 import { ProjectTerminalManager } from "../services/project/terminals/projectTerminalManager.ts";
 import { InstallerManager } from "../services/setup/installerManager.ts";
 import { UpdaterService } from "../services/setup/updaterService.ts";
-import { openRepository } from "../services/store/repository.ts";
+import type { Repository } from "../services/store/repository.ts";
 import { quitInStages } from "./quit.ts";
 import { createCodeWindow } from "./windows/code.ts";
 import { createGitWindow } from "./windows/git.ts";
-import { createMainWindow } from "./windows/main.ts";
-import { uiServerUrl, type WindowSetup } from "./windows/pages.ts";
+import type { WindowSetup } from "./windows/pages.ts";
 import { createPreviewWindow } from "./windows/preview.ts";
 import { createSettingsWindow } from "./windows/settings.ts";
 import { createWebLinkWindow } from "./windows/webLink.ts";
 
-/** Opens the main window and builds the core behind it. The window's first requests wait until it stands. */
-export async function startApplication(host: DesktopHost, pagesDir: string): Promise<void> {
-  if (!uiServerUrl() && !existsSync(join(pagesDir, "index.html"))) {
-    throw new Error("Renderer build output not found. Run: npm run build");
-  }
-  const repository = openRepository(host.userDataDir);
-  const broadcasts = createBroadcasts(host);
-  const setup: WindowSetup = { host, broadcasts, pagesDir, theme: () => repository.getSettings().theme };
-  const mainWindow = createMainWindow(setup);
-  const showMainWindow = () =>
-    mainWindow.open().catch((error) => console.error("The main window could not be loaded", error));
-  showMainWindow();
+interface Foundation {
+  host: DesktopHost;
+  repository: Repository;
+  broadcasts: Broadcasts;
+  setup: WindowSetup;
+}
 
+/** Builds every service, each from those before it, and answers the pages from then on. */
+export async function startServices({ host, repository, broadcasts, setup }: Foundation): Promise<void> {
   const permissionEngine = new PermissionEngine(repository, repository.getSettings().permissionMode);
   const sessionManager = new SessionManager({ repository, permissionEngine, emit: broadcasts.sessionEvent });
   const gitService = new GitService({
@@ -52,6 +45,18 @@ export async function startApplication(host: DesktopHost, pagesDir: string): Pro
     removeSession: () => false,
     getReachableUrls: () => [],
   };
+
+  host.onBeforeQuit(() =>
+    quitInStages([
+      {
+        name: "ending agents and actions",
+        limitMs: 5000,
+        run: () => Promise.all([sessionManager.shutdown(), projectTerminals.shutdown()]),
+      },
+      { name: "writing the conversations' logs", limitMs: 10_000, run: () => repository.flushPendingFileWrites() },
+      { name: "closing the database", limitMs: 2000, run: () => repository.close() },
+    ]),
+  );
 
   host.serve(
     createRequestHandlers({
@@ -75,24 +80,4 @@ export async function startApplication(host: DesktopHost, pagesDir: string): Pro
       },
     }),
   );
-
-  host.onBeforeQuit(() =>
-    quitInStages(
-      [
-        {
-          name: "ending agents and actions",
-          limitMs: 5000,
-          run: () => Promise.all([sessionManager.shutdown(), projectTerminals.shutdown()]),
-        },
-        { name: "writing the conversations' logs", limitMs: 10_000, run: () => repository.flushPendingFileWrites() },
-        { name: "closing the database", limitMs: 2000, run: () => repository.close() },
-      ],
-      console.warn,
-    ),
-  );
-  host.onActivate(showMainWindow);
-  host.onAllWindowsClosed(() => {
-    // On a Mac an application lives on without windows, until it is quit.
-    if (process.platform !== "darwin") host.quit();
-  });
 }

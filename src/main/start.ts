@@ -1,0 +1,59 @@
+import { existsSync } from "node:fs";
+import { join, resolve } from "node:path";
+import { setImmediate } from "node:timers/promises";
+import packageJson from "../../package.json" with { type: "json" };
+import { createDesktopHost } from "../host/host.ts";
+import type { DesktopHost } from "../host/types.ts";
+import { createBroadcasts } from "../ipc/broadcasts.ts";
+import { openRepository } from "../services/store/repository.ts";
+import { applyRuntimePathToProcessEnv } from "../utils/searchPath.ts";
+import { createMainWindow } from "./windows/main.ts";
+import { uiServerUrl, type WindowSetup } from "./windows/pages.ts";
+
+const root = resolve(import.meta.dirname, "../..");
+const pagesDir = join(root, "dist/renderer");
+
+/** The whole start, up to a running application. What prevents it is told on the terminal. */
+export async function start(): Promise<void> {
+  let failed = false;
+  applyRuntimePathToProcessEnv();
+  const host = createDesktopHost({
+    appName: "Vantorel",
+    version: packageJson.version,
+    resourcesDir: root,
+    pagesDir,
+    exit: (code) => process.exit(failed ? 1 : code),
+  });
+  try {
+    if (await host.start()) await openApplication(host);
+    else console.log("Vantorel is running already: its window comes to the front.");
+  } catch (error) {
+    failed = true;
+    console.error(`App bootstrap failed: ${error instanceof Error ? error.message : error}`);
+    await host.quit();
+  }
+}
+
+/** The window comes first: its browser starts while the services are built, and its first requests wait for them. */
+async function openApplication(host: DesktopHost): Promise<void> {
+  if (!uiServerUrl() && !existsSync(join(pagesDir, "index.html"))) {
+    throw new Error("Renderer build output not found. Run: npm run build");
+  }
+  const repository = openRepository(host.userDataDir);
+  const broadcasts = createBroadcasts(host);
+  const setup: WindowSetup = { host, broadcasts, pagesDir, theme: () => repository.getSettings().theme };
+  const mainWindow = createMainWindow(setup);
+  const showMainWindow = () =>
+    mainWindow.open().catch((error) => console.error("The main window could not be loaded", error));
+  showMainWindow();
+
+  // Reading the services' sources holds up everything else: the browser gets its start first.
+  await setImmediate();
+  const { startServices } = await import("./services.ts");
+  await startServices({ host, repository, broadcasts, setup });
+  host.onActivate(showMainWindow);
+  host.onAllWindowsClosed(() => {
+    // On a Mac an application lives on without windows, until it is quit.
+    if (process.platform !== "darwin") host.quit();
+  });
+}
