@@ -1,11 +1,10 @@
-// Runs before the page is painted, so it stands alone: pages of ours run no script that is written into them.
+// Runs before the page's first paint: the theme, and the splash of the main window.
 const query = new URLSearchParams(location.search);
-const page = document.documentElement;
-if (query.has("theme")) page.dataset.theme = query.get("theme");
-if (query.get("bootSplash") !== "1") page.classList.add("no-boot-splash");
+if (query.has("theme")) document.documentElement.dataset.theme = query.get("theme");
+if (query.get("bootSplash") !== "1") document.documentElement.classList.add("no-boot-splash");
 
-document.addEventListener("DOMContentLoaded", () => {
-  const lines = ["Mapping your code universe...", "Waking the agents...", "Sharpening the cursor..."];
+const lines = ["Mapping your code universe...", "Waking the agents...", "Sharpening the cursor..."];
+addEventListener("DOMContentLoaded", () => {
   const message = document.getElementById("boot-splash-message");
   if (message) message.textContent = lines[Math.floor(Math.random() * lines.length)];
 });
