@@ -1,3 +1,4 @@
+import type { SkillInfo } from "../../shared/records/index.ts";
 import {
   describeSkill,
   findSkillOwner,
@@ -18,6 +19,13 @@ export function createSkills(app: App): SkillsController {
 
   const reload = (projectId: string | undefined) =>
     projectId ? app.load.projectSkills(projectId) : app.load.settings();
+
+  function showEnabled(path: string, enabled: boolean, projectId: string | undefined) {
+    const change = (skills: SkillInfo[]) =>
+      skills.map((skill) => (skill.path === path ? { ...skill, enabled } : skill));
+    if (projectId) projects.patch(projectId, ({ skills }) => ({ skills: skills && change(skills) }));
+    else stores.settings.set(({ appSkills }) => ({ appSkills: change(appSkills) }));
+  }
 
   /** Lists a written document at once; Codex, who knows them all, takes a while to answer. */
   function list(path: string, content: string) {
@@ -45,7 +53,13 @@ export function createSkills(app: App): SkillsController {
 
   const controller: SkillsController = {
     async setEnabled(path, enabled, projectId) {
-      await api.skills.setEnabled({ path, enabled, ...(projectId && { projectId }) });
+      showEnabled(path, enabled, projectId);
+      try {
+        await api.skills.setEnabled({ path, enabled, ...(projectId && { projectId }) });
+      } catch (error) {
+        showEnabled(path, !enabled, projectId);
+        throw error;
+      }
       await reload(projectId);
     },
 

@@ -1,6 +1,6 @@
 import { CircleAlert } from "lucide-react";
 import type { ComponentProps, ReactNode } from "react";
-import { Modal } from "../../ui/index.ts";
+import { classes, Modal } from "../../ui/index.ts";
 import "./form-dialog.css";
 
 /** A dialog to type in: its buttons alone close it, and what went wrong stands right above them. */
@@ -19,9 +19,9 @@ export function FormDialog({ error, children, ...rest }: ComponentProps<typeof M
 }
 
 /** Controls under one caption. */
-export function Section({ title, children }: { title: string; children: ReactNode }) {
+export function Section({ title, className, children }: { title: string; className?: string; children: ReactNode }) {
   return (
-    <section className="form-section">
+    <section className={classes("form-section", className)}>
       <h3>{title}</h3>
       {children}
     </section>

@@ -28,6 +28,7 @@ export function ImportProject({ onClose }: { onClose(): void }) {
   const [query, setQuery] = useState("");
   const [found, setFound] = useState<DiscoveredRepository[]>([]);
   const shown = matching(found, query);
+  const isAddress = isGitRemoteUrl(query);
 
   const scan = useCallback(
     () => run(SCAN, "Load import candidates failed: ", async () => setFound(await api.projects.listGitRepositories())),
@@ -54,13 +55,13 @@ export function ImportProject({ onClose }: { onClose(): void }) {
           value={query}
           onChange={setQuery}
           onKeyDown={(event) => {
-            if (event.key !== "Enter" || event.nativeEvent.isComposing || !isGitRemoteUrl(query)) return;
+            if (event.key !== "Enter" || event.nativeEvent.isComposing || !isAddress) return;
             event.preventDefault();
             if (!cloning) void clone();
           }}
         />
-        <Button size="large" disabled={busy} onClick={scan}>
-          <RefreshCw />
+        <Button size="large" disabled={busy && !scanning} busy={scanning} onClick={scan}>
+          {!scanning && <RefreshCw />}
           Refresh
         </Button>
         <Button size="large" kind="primary" busy={cloning} disabled={busy || !isGitRemoteUrl(query)} onClick={clone}>

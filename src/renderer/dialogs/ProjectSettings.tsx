@@ -152,18 +152,18 @@ function General({ project, draft, edit, run }: PanelProps & { project: Project;
 
 function Environment({ draft, edit }: PanelProps) {
   return (
-    <Field
-      label="Environment Variables"
-      hint="One KEY=value per line, for agents and actions of this project. Comments are not kept."
-    >
+    <Section title="Environment Variables" className="project-settings-env">
       <TextArea
         mono
-        className="project-settings-env"
+        aria-label="Environment variables"
         placeholder={"API_URL=http://localhost:8080\nLOG_LEVEL=debug"}
         value={draft.envText}
         onChange={(envText) => edit({ envText })}
       />
-    </Field>
+      <p className="form-note">
+        One KEY=value per line, for the agents and actions of this project. Comments are not kept.
+      </p>
+    </Section>
   );
 }
 
@@ -171,7 +171,7 @@ function WebLinks({ links, onChange }: { links: WebLink[]; onChange(links: WebLi
   const change = (id: string, values: Partial<WebLink>) =>
     onChange(links.map((link) => (link.id === id ? { ...link, ...values } : link)));
   return (
-    <Section title="Header Web Links">
+    <Section title="Header Web Links" className="project-settings-links">
       {links.map(({ id, name, url }) => (
         <div key={id} className="form-row project-settings-link">
           <TextField

@@ -1,5 +1,5 @@
 import { Pencil, Plus, RefreshCw } from "lucide-react";
-import { useCallback, useEffect, useState } from "react";
+import { useCallback, useEffect, useRef, useState } from "react";
 import type { Project, SkillInfo } from "../../shared/records/index.ts";
 import { skillsOfProject } from "../../shared/skillDocuments.ts";
 import { Button, SettingsToggle, TextField } from "../../ui/index.ts";
@@ -15,7 +15,6 @@ export function ProjectSkills({ project, work }: { project: Project; work: Work 
   const known = useRecord(stores.projects, project.id, (ui) => ui.skills);
   const { isRunning, run } = work;
   const [name, setName] = useState("");
-  const busy = isRunning("add") || isRunning("refresh");
   const skills = skillsOfProject(known ?? [], project.path);
 
   const refresh = useCallback(
@@ -27,8 +26,21 @@ export function ProjectSkills({ project, work }: { project: Project; work: Work 
     if (neverLoaded) void refresh();
   }, [neverLoaded, refresh]);
 
+  const editor = useRef<HTMLTextAreaElement>(null);
+  const goToEditor = () =>
+    requestAnimationFrame(() => {
+      editor.current?.focus({ preventScroll: true });
+      editor.current?.scrollIntoView({ block: "center" });
+    });
+
   async function add() {
-    if (!(await run("add", "Skill create failed: ", () => controller.create(project.id, name)))) setName("");
+    if (await run("add", "Skill create failed: ", () => controller.create(project.id, name))) return;
+    setName("");
+    goToEditor();
+  }
+
+  async function edit(path: string) {
+    if (!(await run("edit", "Open skill failed: ", () => controller.edit(path)))) goToEditor();
   }
 
   return (
@@ -36,12 +48,12 @@ export function ProjectSkills({ project, work }: { project: Project; work: Work 
       <Section title="Skills">
         <div className="form-row">
           <TextField aria-label="Skill name" placeholder="new-skill-name" value={name} onChange={setName} />
-          <Button size="large" busy={isRunning("add")} disabled={busy} onClick={add}>
-            <Plus />
+          <Button size="large" busy={isRunning("add")} disabled={isRunning("refresh")} onClick={add}>
+            {!isRunning("add") && <Plus />}
             Add Skill
           </Button>
-          <Button size="large" kind="quiet" busy={isRunning("refresh")} disabled={busy} onClick={refresh}>
-            <RefreshCw />
+          <Button size="large" kind="quiet" busy={isRunning("refresh")} disabled={isRunning("add")} onClick={refresh}>
+            {!isRunning("refresh") && <RefreshCw />}
             Refresh
           </Button>
         </div>
@@ -52,33 +64,45 @@ export function ProjectSkills({ project, work }: { project: Project; work: Work 
           <p className="form-note">No project-scoped skills found for this repository.</p>
         )}
         {skills.map((skill) => (
-          <SkillCard key={skill.path} skill={skill} projectId={project.id} work={work} />
+          <SkillCard
+            key={skill.path}
+            skill={skill}
+            projectId={project.id}
+            work={work}
+            onEdit={() => edit(skill.path)}
+          />
         ))}
       </Section>
-      <SkillEditor />
+      <SkillEditor ref={editor} />
     </>
   );
 }
 
-function SkillCard({ skill, projectId, work }: { skill: SkillInfo; projectId: string; work: Work }) {
+interface SkillCardProps {
+  skill: SkillInfo;
+  projectId: string;
+  work: Work;
+  onEdit(): void;
+}
+
+function SkillCard({ skill, projectId, work, onEdit }: SkillCardProps) {
   const { skills } = useApp();
   const { path, name, description, enabled } = skill;
   const { isRunning, run } = work;
+
+  function toggle(on: boolean) {
+    if (!isRunning(path)) void run(path, "Skill toggle failed: ", () => skills.setEnabled(path, on, projectId));
+  }
+
   return (
     <article className="skill-card">
       <header>
         <strong>{name}</strong>
-        <SettingsToggle
-          className="settings-toggle-btn-compact"
-          label={name}
-          enabled={enabled}
-          disabled={isRunning(path)}
-          onToggle={(on) => run(path, "Skill toggle failed: ", () => skills.setEnabled(path, on, projectId))}
-        />
+        <SettingsToggle className="settings-toggle-btn-compact" label={name} enabled={enabled} onToggle={toggle} />
       </header>
       <code title={path}>{path}</code>
       <p>{description}</p>
-      <Button size="small" kind="quiet" onClick={() => run("edit", "Open skill failed: ", () => skills.edit(path))}>
+      <Button size="small" kind="quiet" onClick={onEdit}>
         <Pencil />
         Edit SKILL.md
       </Button>

@@ -1,11 +1,11 @@
-import { useState } from "react";
+import { type Ref, useState } from "react";
 import { Button, TextArea } from "../../ui/index.ts";
 import { useApp } from "../app.ts";
 import { useSlice } from "../state/store.ts";
 import { Section } from "./FormDialog.tsx";
 
 /** The skill document that is open in this window, if any. */
-export function SkillEditor() {
+export function SkillEditor({ ref }: { ref?: Ref<HTMLTextAreaElement> }) {
   const { log, skills, stores } = useApp();
   const { path, text, savedText, saving } = useSlice(stores.skillEditor, (editor) => editor);
   const [status, setStatus] = useState("");
@@ -25,7 +25,14 @@ export function SkillEditor() {
   return (
     <Section title="Skill Editor">
       <code title={path}>{path}</code>
-      <TextArea mono className="skill-editor-text" aria-label="Skill document" value={text} onChange={skills.setText} />
+      <TextArea
+        ref={ref}
+        mono
+        className="skill-editor-text"
+        aria-label="Skill document"
+        value={text}
+        onChange={skills.setText}
+      />
       <div className="form-row">
         <Button kind="primary" busy={saving} onClick={save}>
           {saving ? "Saving..." : "Save Skill"}
