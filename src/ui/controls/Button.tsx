@@ -1,4 +1,4 @@
-import type { ComponentProps } from "react";
+import type { ComponentProps, MouseEvent } from "react";
 import { type TooltipSide, tooltip } from "../overlay/tooltip.ts";
 import { classes } from "./classes.ts";
 import { Spinner } from "./Spinner.tsx";
@@ -15,12 +15,13 @@ export interface ButtonProps extends ComponentProps<"button"> {
 }
 
 export function Button({ kind = "outline", size = "normal", active, busy, className, children, ...rest }: ButtonProps) {
+  // Not disabled: that would take the focus from whoever has just pressed it.
+  const atWork = busy && { "aria-busy": true, "aria-disabled": true, onClick: ignorePress };
   return (
     <button
       type="button"
-      aria-busy={busy || undefined}
       {...rest}
-      disabled={rest.disabled || busy}
+      {...atWork}
       className={classes(
         "button",
         `button-${kind}`,
@@ -34,6 +35,8 @@ export function Button({ kind = "outline", size = "normal", active, busy, classN
     </button>
   );
 }
+
+const ignorePress = (event: MouseEvent) => event.preventDefault();
 
 export interface IconButtonProps extends Omit<ButtonProps, "title"> {
   /** The accessible name, shown as the tooltip's title. */
