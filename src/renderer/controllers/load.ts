@@ -136,10 +136,10 @@ export function createLoad(app: App, restored: Selection): LoadController {
     },
 
     async settings() {
-      const [current, skills] = await Promise.all([api.settings.get(), api.skills.list()]);
+      stores.settings.set({ current: await api.settings.get(), loaded: true });
+      // Codex lists them, which takes its time and can fail.
+      const skills = await api.skills.list();
       stores.settings.set({
-        current,
-        loaded: true,
         appSkills: skills.filter(({ scope }) => scope === "user" || scope === "system" || scope === "admin"),
       });
     },
