@@ -1,5 +1,5 @@
 import { ChevronDown, Pencil, Plus, Trash2 } from "lucide-react";
-import { memo, type ReactNode, useState } from "react";
+import { memo, type ReactNode, useEffect, useRef, useState } from "react";
 import { isSameColor, workspaceColorPalette } from "../../shared/colors.ts";
 import { DEFAULT_COLOR } from "../../shared/defaults.ts";
 import type { Workspace } from "../../shared/records/index.ts";
@@ -33,6 +33,7 @@ export function WorkspaceTabs() {
         label="New Workspace"
         description="Create a workspace and optionally move projects into it."
         aria-label="Create workspace"
+        className="workspace-add"
         onClick={() => stores.dialog.set({ open: { kind: "newWorkspace" } })}
       >
         <Plus />
@@ -52,9 +53,15 @@ const WorkspaceTab = memo(function WorkspaceTab({
   const { id, color } = workspace;
   const active = useSlice(stores.selection, ({ workspaceId }) => workspaceId === id);
   const [menu, setMenu] = useState<Element | Point | null>(null);
+  const tab = useRef<HTMLSpanElement>(null);
   const name = workspace.name.trim() || "Workspace";
+
+  useEffect(() => {
+    if (active) tab.current?.scrollIntoView({ block: "nearest", inline: "nearest" });
+  }, [active]);
+
   return (
-    <span className="workspace-tab">
+    <span ref={tab} className="workspace-tab">
       <button
         type="button"
         className={classes("tab", active && "is-active")}

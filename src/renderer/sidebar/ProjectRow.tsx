@@ -58,7 +58,7 @@ export const ProjectRow = memo(function ProjectRow({ project, open, position, he
           <button
             type="button"
             className="sidebar-row-main"
-            title="Double-click to rename project"
+            title={setup?.status === "failed" ? setup.message : "Double-click to rename project"}
             aria-current={active || undefined}
             onClick={focus}
             onDoubleClick={() => setRenaming(true)}
