@@ -96,12 +96,11 @@ export function sortProjectsByActivity<P extends Pick<Project, "id" | "name" | "
   projects: readonly P[],
   threads: Iterable<Pick<Thread, "projectId" | "updatedAt">>,
 ): P[] {
-  const latest = new Map<string, number>();
+  const latest = new Map<string, string>();
   for (const { projectId, updatedAt } of threads) {
-    const time = parseTimeOrZero(updatedAt);
-    if (time > (latest.get(projectId) ?? 0)) latest.set(projectId, time);
+    if (compareTimesNewestFirst(updatedAt, latest.get(projectId) ?? "") < 0) latest.set(projectId, updatedAt);
   }
-  const timeOf = (project: P) => latest.get(project.id) ?? parseTimeOrZero(project.updatedAt);
+  const timeOf = (project: P) => parseTimeOrZero(latest.get(project.id) ?? project.updatedAt);
   return [...projects].sort((a, b) => timeOf(b) - timeOf(a) || collator.compare(a.name, b.name));
 }
 

@@ -23,10 +23,21 @@ const byId = <Entry extends { id: string }>(list: Entry[]) => new Map(list.map((
 export const threadsById = oncePer<Thread[], Map<string, Thread>>(byId);
 export const projectsById = oncePer<Project[], Map<string, Project>>(byId);
 
-const threadsByProject = oncePer((threads: Thread[]) => Map.groupBy(threads, (thread) => thread.projectId));
+let latestGroups = new Map<string, Thread[]>();
+
+/** A project whose threads are the same as in the list before keeps its own list, and with it what follows from that. */
+const threadsByProject = oncePer((threads: Thread[]) => {
+  const groups = Map.groupBy(threads, (thread) => thread.projectId);
+  for (const [id, own] of groups) {
+    const before = latestGroups.get(id);
+    if (before?.length === own.length && own.every((thread, index) => thread === before[index])) groups.set(id, before);
+  }
+  latestGroups = groups;
+  return groups;
+});
 
 const rowsOf = oncePer((threads: Thread[]): ThreadLists<ThreadRow<Thread>> => {
-  const { active, archived } = splitThreadsByArchived(threads.sort(compareThreads));
+  const { active, archived } = splitThreadsByArchived(threads.toSorted(compareThreads));
   return { active: flattenThreadTree(active), archived: flattenThreadTree(archived) };
 });
 
