@@ -187,6 +187,26 @@ describe("drafts", () => {
     expect(await images()).toEqual(["a.png", "c.png", "d.png"]);
   });
 
+  test("drafts, images and the queue outlive a reload", async () => {
+    await page.evaluate(() => window.app.stores.threads.patch("upload", { runStatus: "running" }));
+    await type("Then this");
+    await press("Enter");
+    await paste("a.png");
+    await expect.poll(images).toEqual(["a.png"]);
+    await type("Half a sen");
+    await page.reload();
+    await openThread("upload");
+    await expect.poll(written).toBe("Half a sen");
+    expect(await images()).toEqual(["a.png"]);
+    // The run has ended meanwhile: nothing goes out by itself.
+    await page.getByRole("button", { name: "Send now" }).click();
+    await expect.poll(async () => (await sent()).map(({ input }) => input)).toEqual(["Then this"]);
+    await page.reload();
+    await openThread("upload");
+    await expect.poll(images).toEqual(["a.png"]);
+    expect(await page.getByText("Then this").count()).toBe(0);
+  });
+
   test("an image that is still being read goes along with its prompt", async () => {
     await type("Look");
     await paste("a.png");

@@ -22,7 +22,7 @@ let app: App;
 let sent: Sent[];
 let steered: Sent[];
 
-const settle = () => new Promise((resolve) => setTimeout(resolve, 0));
+const settle = () => new Promise<void>((resolve) => setTimeout(resolve, 0));
 const ui = (threadId = "a") => app.stores.threads.of(threadId);
 const draft = (threadId = "a") => app.stores.drafts.of(threadId);
 const queue = (threadId = "a") => ui(threadId).queue.map(({ input }) => input);

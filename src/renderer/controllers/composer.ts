@@ -6,6 +6,7 @@ import { mentionableIn } from "../composer/mentionable.ts";
 import { planPrompt, writePrompt } from "../composer/prompt.ts";
 import { createAnswers } from "./composerAnswers.ts";
 import { createImages } from "./composerImages.ts";
+import { rememberComposer } from "./composerMemory.ts";
 import { createNaming } from "./composerNaming.ts";
 import { createQueue } from "./composerQueue.ts";
 
@@ -43,6 +44,10 @@ export function createComposer(app: App): ComposerController {
           files: [...new Set([...files, ...now.files])],
         })),
     };
+  }
+
+  if (app.mode.kind === "main" && globalThis.indexedDB) {
+    void app.report("Unsent prompts could not be kept: ", rememberComposer(app));
   }
 
   const controller: ComposerController = {

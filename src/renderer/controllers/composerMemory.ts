@@ -1,0 +1,102 @@
+import type { App } from "../app.ts";
+import { type ComposerDraft, EMPTY_DRAFT, EMPTY_THREAD, type QueuedPrompt } from "../state/stores.ts";
+
+const WRITE_DELAY = 250;
+const STORE = "composer";
+
+/** A draft, field by field, and the queue: each is written only when it has changed, images above all. */
+interface Kept extends ComposerDraft {
+  queue: QueuedPrompt[];
+}
+type Key = [threadId: string, field: keyof Kept];
+const NOTHING: Kept = { ...EMPTY_DRAFT, queue: EMPTY_THREAD.queue };
+const draftFields = ["text", "files", "options", "attachments"] as const;
+
+const settled = <Result>(request: IDBRequest<Result>) =>
+  new Promise<Result>((resolve, reject) => {
+    request.onsuccess = () => resolve(request.result);
+    request.onerror = () => reject(request.error);
+  });
+
+function openDatabase(): Promise<IDBDatabase> {
+  const request = indexedDB.open("vantorel-composer", 1);
+  request.onupgradeneeded = () => request.result.createObjectStore(STORE);
+  return settled(request);
+}
+
+/** Keeps what a person has written and queued over a reload and a restart. */
+export async function rememberComposer({ stores }: App): Promise<void> {
+  const { catalog, drafts, threads } = stores;
+  const database = await openDatabase();
+  const changed = new Map<string, Key>();
+  let timer: ReturnType<typeof setTimeout> | undefined;
+
+  const latest = ([id, field]: Key) => (field === "queue" ? threads.of(id).queue : drafts.of(id)[field]);
+
+  function write() {
+    clearTimeout(timer);
+    timer = undefined;
+    if (changed.size === 0) return;
+    const transaction = database.transaction(STORE, "readwrite");
+    for (const key of changed.values()) {
+      const value = latest(key);
+      const isEmpty = !value || (value as { length?: number }).length === 0;
+      if (isEmpty) transaction.objectStore(STORE).delete(key);
+      else transaction.objectStore(STORE).put(value, key);
+    }
+    changed.clear();
+    // Without waiting: the page may be on its way out.
+    transaction.commit();
+  }
+
+  function note(...key: Key) {
+    changed.set(key.join(), key);
+    timer ??= setTimeout(write, WRITE_DELAY);
+  }
+
+  async function restore() {
+    const store = database.transaction(STORE).objectStore(STORE);
+    const [keys, values] = await Promise.all([settled(store.getAllKeys()), settled(store.getAll())]);
+    const known = new Set(catalog.get().threads.map((thread) => thread.id));
+    const found = new Map<string, Partial<Kept>>();
+    for (const [index, key] of (keys as Key[]).entries()) {
+      const [id, field] = key;
+      if (known.has(id)) found.set(id, { ...found.get(id), [field]: values[index] });
+      else note(...key);
+    }
+    for (const [id, kept] of found) giveBack(id, { ...NOTHING, ...kept });
+  }
+
+  function giveBack(id: string, { queue, ...draft }: Kept) {
+    // Nobody knows whether the core took what was in flight: the person sees, and decides.
+    const unsure = queue.filter((prompt) => prompt.inFlight);
+    drafts.patch(id, (now) => ({
+      ...draft,
+      text: [...unsure.map((prompt) => prompt.input), draft.text, now.text].filter(Boolean).join("\n"),
+    }));
+    threads.patch(id, (now) => ({ queue: [...queue.filter((prompt) => !prompt.inFlight), ...now.queue] }));
+  }
+
+  drafts.subscribe((now, before) => {
+    for (const id in now) {
+      if (now[id] === before[id]) continue;
+      for (const field of draftFields) if (now[id]![field] !== before[id]?.[field]) note(id, field);
+    }
+  });
+  threads.subscribe((now, before) => {
+    for (const id in now) {
+      if (now[id] !== before[id] && now[id]!.queue !== (before[id] ?? EMPTY_THREAD).queue) note(id, "queue");
+    }
+  });
+  addEventListener("pagehide", write);
+
+  if (catalog.get().loaded) return restore();
+  await new Promise<void>((resolve) => {
+    const stop = catalog.subscribe(({ loaded }) => {
+      if (!loaded) return;
+      stop();
+      resolve();
+    });
+  });
+  return restore();
+}
