@@ -53,6 +53,20 @@ test("held keys number the rows they lead to, and losing the window forgets them
   await expect.poll(() => page.locator(".project-row .key-cap").allTextContents()).toEqual(["1", "2", "3"]);
 });
 
+test("an action's hotkey starts it, and stops it while it runs", async () => {
+  await open();
+  await page.waitForFunction(() => app.stores.projects.of("atlas-api").settings);
+  const running = () =>
+    page.evaluate(() => {
+      const terminals = app.stores.projects.of("atlas-api").terminals?.terminals ?? [];
+      return terminals.filter((terminal) => terminal.running).map((terminal) => terminal.commandId);
+    });
+  await page.keyboard.press("Control+Shift+E");
+  await expect.poll(running).toEqual(["default", "tests"]);
+  await page.keyboard.press("Control+Shift+E");
+  await expect.poll(running).toEqual(["default"]);
+});
+
 test("a new thread is named and opened by keys alone; below a dialog the keys rest", async () => {
   await open();
   await page.locator(".thread-row button").first().focus();
