@@ -5,6 +5,7 @@ import type { Handlers, Surroundings } from "./surroundings.ts";
 
 /** What the user sets for the whole application: settings, permissions, web access, skills, updates. */
 export function settingsHandlers({
+  applyWebAccess,
   broadcasts,
   permissionEngine,
   repository,
@@ -16,7 +17,7 @@ export function settingsHandlers({
   /** Everybody follows at once but the web access, which may have to start anew. */
   function announce(settings: AppSettings): AppSettings {
     permissionEngine.setMode(settings.permissionMode);
-    webAccess.applySettings(settings).catch((error) => console.error("Failed to apply HTTP API settings", error));
+    applyWebAccess(settings);
     broadcasts.settingsChanged(settings);
     return settings;
   }

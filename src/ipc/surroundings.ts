@@ -7,21 +7,13 @@ import type { ProjectTerminalManager } from "../services/project/terminals/proje
 import type { InstallerManager } from "../services/setup/installerManager.ts";
 import type { UpdaterService } from "../services/setup/updaterService.ts";
 import type { Repository } from "../services/store/repository.ts";
+import type { HttpApiService } from "../services/web/httpApiService.ts";
 import type { RequestHandlers } from "../shared/bridge.ts";
-import type { AppSettings, HttpApiSettings, HttpPairingStatus, WebLinkWindowState } from "../shared/records/index.ts";
+import type { AppSettings, WebLinkWindowState } from "../shared/records/index.ts";
 import type { Broadcasts } from "./broadcasts.ts";
 
 /** One function per request, by namespace. A missing one doesn't compile. */
 export type Handlers = RequestHandlers<HostWindow>;
-
-/** The web access for browsers elsewhere, as far as pages steer it. */
-export interface WebAccess {
-  applySettings(settings: AppSettings): Promise<void>;
-  getPairingStatus(): HttpPairingStatus;
-  createPairingCode(): HttpPairingStatus;
-  removeSession(token: string): boolean;
-  getReachableUrls(settings?: Partial<HttpApiSettings>): string[];
-}
 
 /** A page shown in the preview window. */
 export interface PreviewTarget {
@@ -65,7 +57,9 @@ export interface Surroundings {
   systemTerminals: SystemTerminals;
   installer: InstallerManager;
   updater: UpdaterService;
-  webAccess: WebAccess;
+  webAccess: HttpApiService;
+  /** Never fails: a server that can't start is told in the log. */
+  applyWebAccess(settings: AppSettings): unknown;
   windows: SideWindows;
   broadcasts: Broadcasts;
 }

@@ -1,7 +1,6 @@
 import type { DesktopHost } from "../host/types.ts";
 import type { Broadcasts } from "../ipc/broadcasts.ts";
 import { createRequestHandlers } from "../ipc/handlers.ts";
-import type { WebAccess } from "../ipc/surroundings.ts";
 import { PermissionEngine } from "../services/agent/permissionEngine.ts";
 import { SessionManager } from "../services/agent/sessionManager.ts";
 import { GitService } from "../services/project/git/gitService.ts";
@@ -10,10 +9,14 @@ import { ProjectTerminalManager } from "../services/project/terminals/projectTer
 import { InstallerManager } from "../services/setup/installerManager.ts";
 import { UpdaterService } from "../services/setup/updaterService.ts";
 import type { Repository } from "../services/store/repository.ts";
+import { HttpApiService } from "../services/web/httpApiService.ts";
+import { resolveHttpApiWebClient } from "../services/web/webAssetPaths.ts";
+import type { AppSettings } from "../shared/records/index.ts";
 import { quitInStages } from "./quit.ts";
 import { createCodeWindow } from "./windows/code.ts";
 import { createGitWindow } from "./windows/git.ts";
 import type { WindowSetup } from "./windows/pages.ts";
+import { createPairingWindow } from "./windows/pairing.ts";
 import { createPreviewWindow } from "./windows/preview.ts";
 import { createSettingsWindow } from "./windows/settings.ts";
 import { createWebLinkWindow } from "./windows/webLink.ts";
@@ -26,7 +29,7 @@ interface Foundation {
 }
 
 /** Builds every service, each from those before it, and answers the pages from then on. */
-export async function startServices({ host, repository, broadcasts, setup }: Foundation): Promise<void> {
+export function startServices({ host, repository, broadcasts, setup }: Foundation): void {
   const permissionEngine = new PermissionEngine(repository, repository.getSettings().permissionMode);
   const sessionManager = new SessionManager({ repository, permissionEngine, emit: broadcasts.sessionEvent });
   const gitService = new GitService({
@@ -38,13 +41,28 @@ export async function startServices({ host, repository, broadcasts, setup }: Fou
     hasActiveAgentSessionInProject: (projectId) => sessionManager.hasActiveAgentSessionInProject(projectId),
     emit: broadcasts.projectTerminalEvent,
   });
-  const webAccess: WebAccess = {
-    applySettings: async () => {},
-    getPairingStatus: () => ({ available: false, code: null, expiresAt: null, activeSessions: [] }),
-    createPairingCode: () => ({ available: false, code: null, expiresAt: null, activeSessions: [] }),
-    removeSession: () => false,
-    getReachableUrls: () => [],
-  };
+  const pairingWindow = createPairingWindow(setup);
+  const webAccess: HttpApiService = new HttpApiService({
+    repository,
+    sessionManager,
+    gitService,
+    logger: console,
+    webClient: resolveHttpApiWebClient(),
+    async onPairingPresentationRequested() {
+      const current = webAccess.getPairingStatus();
+      const { available, code } = current.code ? current : webAccess.createPairingCode();
+      if (available && code) await pairingWindow.show(code);
+    },
+    async onPairingCompleted() {
+      pairingWindow.close();
+    },
+  });
+  const applyWebAccess = (settings: AppSettings) =>
+    webAccess
+      .applySettings(settings)
+      .catch((error) =>
+        console.error(`Failed to apply HTTP API settings: ${error.message}. Free the port or set another.`),
+      );
 
   host.onBeforeQuit(() =>
     quitInStages([
@@ -54,6 +72,7 @@ export async function startServices({ host, repository, broadcasts, setup }: Fou
         run: () => Promise.all([sessionManager.shutdown(), projectTerminals.shutdown()]),
       },
       { name: "writing the conversations' logs", limitMs: 10_000, run: () => repository.flushPendingFileWrites() },
+      { name: "closing the web access", limitMs: 2000, run: () => webAccess.close() },
       { name: "closing the database", limitMs: 2000, run: () => repository.close() },
     ]),
   );
@@ -70,6 +89,7 @@ export async function startServices({ host, repository, broadcasts, setup }: Fou
       installer: new InstallerManager({ repository }),
       updater: new UpdaterService(),
       webAccess,
+      applyWebAccess,
       broadcasts,
       windows: {
         settings: createSettingsWindow(setup),
@@ -79,5 +99,6 @@ export async function startServices({ host, repository, broadcasts, setup }: Fou
         git: createGitWindow(setup),
       },
     }),
-  );
+  ); // Nobody at the desktop waits for it, and a taken port keeps nobody from working.
+  void applyWebAccess(repository.getSettings());
 }

@@ -50,7 +50,7 @@ async function openApplication(host: DesktopHost): Promise<void> {
   // Reading the services' sources holds up everything else: the browser gets its start first.
   await setImmediate();
   const { startServices } = await import("./services.ts");
-  await startServices({ host, repository, broadcasts, setup });
+  startServices({ host, repository, broadcasts, setup });
   host.onActivate(showMainWindow);
   host.onAllWindowsClosed(() => {
     // On a Mac an application lives on without windows, until it is quit.
