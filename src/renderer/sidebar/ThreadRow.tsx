@@ -59,6 +59,7 @@ export const ThreadRow = memo(function ThreadRow({ thread, depth, position, heig
         type="button"
         className="sidebar-row-main"
         style={{ paddingInlineStart: 24 + depth * 14 }}
+        title={thread.title}
         aria-current={active || undefined}
         onClick={open}
       >
