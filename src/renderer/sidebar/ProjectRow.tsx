@@ -1,4 +1,4 @@
-import { Archive, ChevronRight, CircleAlert, Settings2, SquarePen } from "lucide-react";
+import { Archive, ChevronRight, CircleAlert, Plus, Settings2 } from "lucide-react";
 import { memo, useRef, useState } from "react";
 import { hexToRgba, resolveProjectColor } from "../../shared/colors.ts";
 import type { Project } from "../../shared/records/index.ts";
@@ -125,9 +125,10 @@ function ProjectActions({ project }: { project: Project }) {
         description="Create a new thread in this project."
         shortcut={`${modifierWord}+N`}
         aria-expanded={naming}
+        className="sidebar-add"
         onClick={() => (naming ? stores.shell.set({ newThreadProjectId: null }) : threads.startNew(id))}
       >
-        <SquarePen />
+        <Plus className="sidebar-add-icon" />
       </IconButton>
       {naming && button && <NewThreadPopover projectId={id} anchor={button} />}
     </span>
