@@ -70,6 +70,19 @@ describe("keys", () => {
     expect((await sent()).map(({ input }) => input)).toEqual(["One\nTwo"]);
   });
 
+  test("undo brings back what was sent too early or replaced", async () => {
+    await type("Half a $review ");
+    await press("Enter");
+    await expect.poll(written).toBe("");
+    await press("ControlOrMeta+z");
+    expect(await written()).toBe("Half a $review ");
+    await page.evaluate(() => window.app.composer.setText("A starter", { focus: true }));
+    expect(await written()).toBe("A starter");
+    await press("ControlOrMeta+z");
+    expect(await written()).toBe("Half a $review ");
+    expect(await page.locator(".prompt-text mark").count()).toBe(1);
+  });
+
   test("Enter belongs to an input method while it is at work", async () => {
     await type("$review ");
     const session = await page.context().newCDPSession(page);

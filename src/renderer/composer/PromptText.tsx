@@ -21,6 +21,14 @@ function mentionAt(text: string, caret: number): MentionMatch | undefined {
 const isSame = (a: MentionMatch | undefined, b: MentionMatch | undefined) =>
   a === b || (a && b && a.start === b.start && a.end === b.end && a.marker === b.marker && a.query === b.query);
 
+/** Writes over a part of the text as if it had been typed: undo brings back what was there. */
+function typeOver(box: HTMLTextAreaElement, start: number, end: number, text: string) {
+  box.setSelectionRange(start, end);
+  if (document.activeElement !== box || !document.execCommand(text ? "insertText" : "delete", false, text)) {
+    box.setRangeText(text, start, end, "end");
+  }
+}
+
 /**
  * One thread's text box. The text lives in the element and in the thread's draft; only the picker is React's, so a letter
  * renders nothing. Give it the thread as its key.
@@ -34,6 +42,7 @@ export function PromptText({ threadId, placeholder }: { threadId: string | null;
   const [active, setActive] = useState(0);
   /** Where a mention begins whose picker was closed: it stays closed for it. */
   const closedAt = useRef(-1);
+  const isFilling = useRef(false);
 
   useLayoutEffect(() => {
     const box = area.current!;
@@ -46,9 +55,11 @@ export function PromptText({ threadId, placeholder }: { threadId: string | null;
       if (next.every((part, index) => part === shown[index])) return;
       shown = next;
       if (box.value !== text) {
-        const behindCaret = box.value.length - box.selectionEnd;
-        box.value = text;
-        box.setSelectionRange(text.length - behindCaret, text.length - behindCaret);
+        const caret = text.length - (box.value.length - box.selectionEnd);
+        isFilling.current = true;
+        typeOver(box, 0, box.value.length, text);
+        isFilling.current = false;
+        box.setSelectionRange(caret, caret);
       }
       paintMentions(layer.current!, text, findMentions(text, mentionable));
     }
@@ -118,11 +129,9 @@ export function PromptText({ threadId, placeholder }: { threadId: string | null;
     const box = area.current!;
     if (!mention || !name || !threadId) return;
     if (isFile) app.composer.mentionFile(threadId, name);
-    box.focus();
-    box.setSelectionRange(mention.start, mention.end);
     const gap = /^\s/.test(box.value.slice(mention.end)) ? "" : " ";
-    // As if it had been typed, so that it can be undone.
-    document.execCommand("insertText", false, mention.marker + name + gap);
+    box.focus();
+    typeOver(box, mention.start, mention.end, mention.marker + name + gap);
   }
 
   function press(event: KeyboardEvent) {
@@ -156,10 +165,14 @@ export function PromptText({ threadId, placeholder }: { threadId: string | null;
           aria-controls={matches.length > 0 ? "mentions" : undefined}
           aria-activedescendant={matches.length > 0 ? `mention-${activeIndex}` : undefined}
           onInput={(event) => {
+            if (isFilling.current) return;
             app.composer.edit(threadId!, event.currentTarget.value);
             followCaret(true);
           }}
           onSelect={() => followCaret(false)}
+          onFocus={() => {
+            closedAt.current = -1;
+          }}
           onKeyDown={press}
           onCompositionStart={(event) => event.currentTarget.parentElement!.classList.add("is-composing")}
           onCompositionEnd={(event) => event.currentTarget.parentElement!.classList.remove("is-composing")}

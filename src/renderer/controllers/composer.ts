@@ -69,8 +69,11 @@ export function createComposer(app: App): ComposerController {
     setText(text, { focus, caret } = {}) {
       const threadId = openThread();
       if (!threadId) return;
+      const takesFocus = focus || caret !== undefined;
+      // Before the text changes, so that this can be undone.
+      if (takesFocus) view?.focus();
       drafts.patch(threadId, { text });
-      if (focus || caret !== undefined) view?.focus(caret ?? text.length);
+      if (takesFocus) view?.focus(caret ?? text.length);
     },
 
     edit: (threadId, text) => drafts.patch(threadId, { text }),
@@ -103,6 +106,7 @@ export function createComposer(app: App): ComposerController {
       const threadId = openThread();
       const taken = threadId && (await take(threadId));
       if (!taken) return;
+      if (threads.of(threadId).runStatus !== "running") app.conversation.scrollToEnd();
       const nameThread = findName(threadId, taken.words, taken.prompt.options);
       stopped.delete(threadId);
       try {
