@@ -152,6 +152,19 @@ describe("what a window shows", () => {
     expect(await page.title()).toBe("A <new> title");
   });
 
+  test("its workers get the page's files too", async () => {
+    writeFileSync(join(pagesDir, "part.js"), "export const part = 'imported';");
+    writeFileSync(join(pagesDir, "worker.js"), "import { part } from './part.js'; postMessage(part);");
+    const { page } = await openPage(await startHost());
+    const answer = page.evaluate(
+      () =>
+        new Promise((resolve) => {
+          new Worker("/worker.js", { type: "module" }).onmessage = ({ data }) => resolve(data);
+        }),
+    );
+    expect(await answer).toBe("imported");
+  });
+
   test("the latest load wins, and a page that can't be had says why", async () => {
     const host = await startHost();
     const window = host.createWindow(options);
@@ -161,6 +174,12 @@ describe("what a window shows", () => {
     expect(await page.innerText("body")).toBe("three");
     await expect(window.load({ devServerUrl: "http://localhost:9" })).rejects.toThrow("ERR_");
     await expect(window.load({ devServerUrl: "http://localhost:19848" })).rejects.toThrow("ERR_CONNECTION_REFUSED");
+    const devServerUrl = await serveSite((_request, response) => {
+      response.setHeader("Content-Type", "text/html");
+      response.end("<script>window.kind = () => typeof hostBridge</script>");
+    });
+    await window.load({ devServerUrl, query: { a: "1" } });
+    expect(await window.call("kind")).toBe("object");
     await window.load({ html: "<script>window.add = async (a, b) => a + b</script>" });
     expect(await window.call("add", 1, "\u2028'\"")).toBe("1\u2028'\"");
     await expect(window.call("nothing")).rejects.toThrow("no function nothing");

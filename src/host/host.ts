@@ -117,6 +117,7 @@ class BrowserHost implements DesktopHost {
   async #windowsOptions(program: string, headless: boolean): Promise<WindowsOptions> {
     const { appName, pagesDir } = this.#options;
     const surroundings: Surroundings = {
+      packaged: this.packaged,
       pagesDir,
       pageScript: await readPageScript(),
       answer: (channel, payload, sender) => this.#answer(channel, payload, sender),

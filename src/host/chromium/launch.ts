@@ -40,11 +40,14 @@ export function browserArguments(options: LaunchOptions, env = process.env, uid 
     "--no-first-run",
     "--no-default-browser-check",
     "--hide-crash-restore-bubble",
-    "--disable-features=Translate,MediaRouter,OptimizationHints,AutofillServerCommunication",
+    "--disable-features=Translate,MediaRouter,OptimizationHints,AutofillServerCommunication,NetworkTimeServiceQuerying",
     "--disable-background-networking",
     "--disable-component-update",
+    // Some components are asked for all the same; where that goes now, nothing answers.
+    "--component-updater=url-source=http://127.0.0.1:9",
     "--disable-sync",
     "--disable-extensions",
+    "--disable-domain-reliability",
     "--disable-breakpad",
     "--disable-background-timer-throttling",
     "--disable-backgrounding-occluded-windows",
@@ -65,7 +68,7 @@ function writePreferences(profileDir: string): void {
   if (existsSync(file)) return;
   mkdirSync(join(profileDir, "Default"), { recursive: true, mode: 0o700 });
   const preferences = {
-    browser: { custom_chrome_frame: false },
+    browser: { custom_chrome_frame: false, enable_spellchecking: false },
     credentials_enable_service: false,
     profile: { password_manager_enabled: false },
     autofill: { profile_enabled: false, credit_card_enabled: false },

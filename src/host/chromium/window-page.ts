@@ -9,6 +9,7 @@ import { Views } from "./views.ts";
 
 /** What a window needs of the host around it. */
 export interface Surroundings {
+  packaged: boolean;
   pagesDir: string;
   /** The source of `installPage`. */
   pageScript: string;
@@ -85,7 +86,7 @@ export class WindowPage {
       this.#installScript(),
       session.send("Fetch.enable", interception),
       session.send("Emulation.setDefaultBackgroundColorOverride", { color: toColor(background) }),
-      this.#watchFrames(session),
+      this.#watchParts(session),
       session.send("Runtime.runIfWaitingForDebugger"),
     ]);
   }
@@ -110,6 +111,7 @@ export class WindowPage {
 
   /** Rejects with the browser's text, "net::ERR_ABORTED" if another load came in between. */
   async load(page: Page): Promise<void> {
+    if ("devServerUrl" in page && this.#host.packaged) throw new Error("Development servers are for development runs.");
     await this.#ready;
     const url = addressOf(page, ++this.#loads);
     const { origin } = new URL(url);
@@ -156,21 +158,23 @@ export class WindowPage {
     throw new Error(text.split("\n")[0]!.replace(/^\w*Error: /, ""));
   }
 
-  /** Frames of foreign sites come with sessions of their own; they are guarded like the window's. */
-  #watchFrames(session: Session): Promise<void> {
-    const filter = [{ type: "iframe" }, { exclude: true }];
+  /** Frames of foreign sites, and workers, come with sessions of their own. */
+  #watchParts(session: Session): Promise<void> {
+    const filter = [{ type: "iframe" }, { type: "worker" }, { exclude: true }];
     const options = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter };
     return session.send("Target.setAutoAttach", options);
   }
 
-  #frameAttached({ sessionId, targetInfo }: EventParams<"Target.attachedToTarget">): void {
+  #partAttached({ sessionId, targetInfo }: EventParams<"Target.attachedToTarget">): void {
     const session: Session = new Session(this.place.connection, sessionId, (method, params) =>
       this.#receive(session, method, params),
     );
-    this.#views.moveTo(session, targetInfo.targetId);
-    session.tell("Page.enable");
+    if (targetInfo.type === "iframe") {
+      this.#views.moveTo(session, targetInfo.targetId);
+      session.tell("Page.enable");
+    }
     session.tell("Fetch.enable", interception);
-    this.#watchFrames(session).catch(() => {});
+    this.#watchParts(session).catch(() => {});
     session.tell("Runtime.runIfWaitingForDebugger");
   }
 
@@ -194,7 +198,7 @@ export class WindowPage {
         this.#answerRequest(session, params as EventParams<typeof method>);
         break;
       case "Target.attachedToTarget":
-        this.#frameAttached(params as EventParams<typeof method>);
+        this.#partAttached(params as EventParams<typeof method>);
         break;
       case "Target.detachedFromTarget":
         this.place.connection.forget((params as EventParams<typeof method>).sessionId);

@@ -13,6 +13,16 @@ export interface WindowsOptions extends Surroundings {
   onCrash(): void;
 }
 
+/** What our own pages may do without the browser asking the user; embedded ones get none of it by themselves. */
+const ownPermissions = [
+  "loopback-network",
+  "local-network",
+  "local-network-access",
+  "microphone",
+  "notifications",
+  "clipboard-read",
+];
+
 /** A window that is being opened, by the name under which one of our pages asks the browser for it. */
 interface Expected {
   name: string | null;
@@ -106,7 +116,7 @@ export class Windows {
     const arrived = this.#expect({ name: null, window, opener: null });
     const filter = [{ type: "page" }, { exclude: true }];
     root.tell("Target.setAutoAttach", { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter });
-    for (const name of ["loopback-network", "local-network", "local-network-access"]) {
+    for (const name of ownPermissions) {
       root.tell("Browser.setPermission", { permission: { name }, setting: "granted", origin: ownOrigin });
     }
     await arrived;

@@ -59,7 +59,8 @@ export function installPage(config: PageConfig): void {
     return {
       request: (channel, payload) =>
         new Promise((resolve, reject) => {
-          const text = JSON.stringify([++lastId, channel, payload]);
+          // Nothing stays nothing: in a list it would become null.
+          const text = JSON.stringify([++lastId, channel, ...(payload === undefined ? [] : [payload])]);
           waiting.set(lastId, { resolve, reject });
           post(text);
         }),
