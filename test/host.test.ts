@@ -139,8 +139,8 @@ describe("what a window shows", () => {
     const host = await startHost();
     const { window, page } = await openPage(host);
     const site = await serveSite((_request, response) => response.end("foreign"));
-    for (const address of [site, "file:///etc/hostname", "about:blank"]) {
-      await page.evaluate((url) => location.assign(url), address).catch(() => {});
+    for (const address of [site, "file:///etc/hostname", "about:blank", "back"]) {
+      await page.evaluate((url) => (url === "back" ? history.back() : location.assign(url)), address).catch(() => {});
       await new Promise((resolve) => setTimeout(resolve, 300));
       await until(() => page.evaluate("document.body.innerText.trim() === 'the page'").catch(() => false), address);
     }

@@ -15,8 +15,11 @@ export async function until<T>(probe: () => T | Promise<T>, what: string, ms = 1
 /** Connects to the windows of a host that was started with its debugging port on. */
 export async function connectToWindows(userDataDir: string): Promise<Browser> {
   const file = join(userDataDir, "browser", "DevToolsActivePort");
-  const port = await until(() => existsSync(file) && readFileSync(file, "utf8").split("\n")[0], "the debugging port");
-  return chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+  return until(async () => {
+    const port = existsSync(file) && readFileSync(file, "utf8").split("\n")[0];
+    // The file may still be that of the browser before.
+    return port ? chromium.connectOverCDP(`http://127.0.0.1:${port}`).catch(() => null) : null;
+  }, "the debugging port");
 }
 
 /** The window whose address or title holds the text; waits for it. */

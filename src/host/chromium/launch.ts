@@ -80,21 +80,25 @@ function writePreferences(profileDir: string): void {
 export interface RunningBrowser {
   process: ChildProcess;
   connection: Connection;
-  /** Settles when the process has ended. */
-  exited: Promise<void>;
+  /** Settles when the process has ended, with the last it had to say. */
+  exited: Promise<string>;
 }
 
 export function launchBrowser(options: LaunchOptions): RunningBrowser {
   writePreferences(options.profileDir);
   const browser = spawn(options.program, browserArguments(options), {
-    stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
+    stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
     // Ctrl+C in the terminal is for the core, which then closes the browser in order.
     detached: process.platform !== "win32",
   });
   const connection = new Connection(browser.stdio[4] as Readable, browser.stdio[3] as Writable);
-  const exited = new Promise<void>((resolve) => {
-    browser.once("exit", () => resolve());
-    browser.once("error", () => resolve());
+  let lastWords = "";
+  browser.stderr!.on("data", (text: Buffer) => {
+    lastWords = (lastWords + text).slice(-500);
+  });
+  const exited = new Promise<string>((resolve) => {
+    browser.once("exit", () => resolve(lastWords.trim()));
+    browser.once("error", (error) => resolve(error.message));
   });
   exited.then(() => connection.close());
   return { process: browser, connection, exited };

@@ -1,6 +1,9 @@
 import type { Incoming } from "../wire.ts";
 import type { Session } from "./connection.ts";
 
+/** So many pushes wait for a page that isn't there. */
+const maxWaiting = 1000;
+
 /** Answers a request of the page; what it throws or rejects with reaches the page as an error. */
 export type Answer = (channel: string, payload: unknown) => unknown;
 
@@ -56,6 +59,8 @@ export class Messages {
   }
 
   #enqueue(message: Incoming): void {
+    // A page that comes after so much asks for the state itself.
+    if (!this.#context && this.#queue.length >= maxWaiting) this.#queue.shift();
     this.#queue.push(JSON.stringify(message));
     if (this.#queue.length === 1 && !this.#busy) queueMicrotask(() => this.#send());
   }

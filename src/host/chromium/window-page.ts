@@ -128,6 +128,8 @@ export class WindowPage {
     // Without a new document there is nothing to wait for: only the fragment has changed.
     if (loaderId && !this.#loaded) await new Promise<void>((resolve) => this.#loadListeners.push(resolve));
     if ("devServerUrl" in page) this.setTitle(this.#title);
+    // Else the back button of a mouse would leave the page.
+    this.session.tell("Page.resetNavigationHistory");
   }
 
   /** The page is gone for good; whoever waits for it goes on. */
@@ -229,6 +231,10 @@ export class WindowPage {
         break;
       case "Runtime.executionContextsCleared":
         this.#left();
+        break;
+      case "Runtime.consoleAPICalled":
+        // The browser keeps what a page logs as long as somebody might look at it through this session.
+        this.session.tell("Runtime.releaseObjectGroup", { objectGroup: "console" });
         break;
       case "Runtime.exceptionThrown": {
         const { text, exception, url } = (params as EventParams<typeof method>).exceptionDetails;

@@ -112,8 +112,8 @@ export class Windows {
     const root: Session = new Session(running.connection, "", (method, params) => this.#receive(root, method, params));
     const browser = { ...running, root };
     this.#browser = browser;
-    running.exited.then(() => this.#ended(browser));
     const arrived = this.#expect({ name: null, window, opener: null });
+    running.exited.then((lastWords) => this.#ended(browser, lastWords));
     const filter = [{ type: "page" }, { exclude: true }];
     root.tell("Target.setAutoAttach", { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter });
     for (const name of ownPermissions) {
@@ -184,6 +184,8 @@ export class Windows {
 
   #forget(window: ChromiumWindow): void {
     this.#windows.delete(window);
+    // Some systems keep a browser without windows alive.
+    if (this.#windows.size === 0) this.#browser?.root.tell("Browser.close");
     // Whoever heard of the closing may be opening the next window.
     setImmediate(() => {
       if (this.#windows.size > 0 || this.#quitting || this.#crashed) return;
@@ -191,8 +193,9 @@ export class Windows {
     });
   }
 
-  #ended(browser: RunningBrowser): void {
+  #ended(browser: RunningBrowser, lastWords: string): void {
     if (this.#browser === browser) this.#browser = null;
+    this.#expected?.arrived.reject(new Error(`The browser ended before it showed a window. ${lastWords}`));
     const left = [...this.#windows].filter(({ page }) => page?.place.connection === browser.connection);
     if (left.length === 0) return;
     this.#crashed = !this.#quitting;

@@ -2,7 +2,10 @@ import type { ViewEvent } from "../wire.ts";
 
 export type { ViewEvent };
 
-/** What the host puts on `window` of its pages before any script of theirs runs. */
+/**
+ * What the host puts on `window` of its pages before any script of theirs runs. The root element gets the class
+ * "native-frame" while the system draws the title bar and its buttons.
+ */
 export interface HostBridge {
   /** Rejects with the handler's message. */
   request(channel: string, payload?: unknown): Promise<unknown>;

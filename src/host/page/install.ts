@@ -12,6 +12,7 @@ export function installPage(config: PageConfig): void {
 
   keepBrowserKeysOut();
   if (window !== window.top || !config.origins.includes(location.origin)) return;
+  markNativeFrame();
   keepDroppedFilesOut();
   keepMinimumSize();
   if (!send) return;
@@ -159,6 +160,15 @@ export function installPage(config: PageConfig): void {
         if (event.dataTransfer) event.dataTransfer.dropEffect = "none";
       });
     }
+  }
+
+  /** The class stands there before anything is drawn. */
+  function markNativeFrame(): void {
+    const observer = new MutationObserver(() => {
+      document.documentElement?.classList.add("native-frame");
+      if (document.documentElement) observer.disconnect();
+    });
+    observer.observe(document, { childList: true });
   }
 
   function keepMinimumSize(): void {
