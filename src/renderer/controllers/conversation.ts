@@ -17,6 +17,7 @@ import { createRunFollower } from "./conversationRuns.ts";
 
 /** Prompts in a page of the log, each with all that followed it. */
 const PAGE_PROMPTS = 3;
+/** The timeline changes at most this often, however much an agent writes. */
 const BATCH_MS = 60;
 
 export function createConversation(app: App): ConversationController {
@@ -26,6 +27,7 @@ export function createConversation(app: App): ConversationController {
   /** Events of the open thread that the timeline doesn't show yet. */
   let waiting: SessionEvent[] = [];
   let batch: ReturnType<typeof setTimeout> | undefined;
+  let lastBatch = 0;
   let activation = 0;
   let view: TimelineView | undefined;
   let viewedPlans: Plan[] = [];
@@ -33,6 +35,7 @@ export function createConversation(app: App): ConversationController {
   function showWaiting() {
     clearTimeout(batch);
     batch = undefined;
+    lastBatch = performance.now();
     // While the page is on its way they wait for it.
     if (conversation.get().phase !== "ready") return;
     const events = waiting;
@@ -119,7 +122,7 @@ export function createConversation(app: App): ConversationController {
       waiting.push(event);
       // A person's own prompt shows at once.
       if (event.data?.message) showWaiting();
-      else batch ??= setTimeout(showWaiting, BATCH_MS);
+      else batch ??= setTimeout(showWaiting, lastBatch + BATCH_MS - performance.now());
     },
 
     showLocalPrompt(threadId, input, attachments) {

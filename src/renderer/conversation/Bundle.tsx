@@ -1,10 +1,11 @@
 import { ChevronRight } from "lucide-react";
 import { memo, useEffect, useState } from "react";
-import { lastPathSegment } from "../../shared/text.ts";
+import { cutText, lastPathSegment, toOneLine } from "../../shared/text.ts";
 import { formatDayRelativeTime } from "../../shared/time.ts";
 import type { ActivityBundle } from "../../shared/timeline/bundles.ts";
 import type { TimelineItem } from "../../shared/timeline/items.ts";
 import { classes, DurationLabel, LineCounts } from "../../ui/index.ts";
+import { isCheck } from "./CommandLines.tsx";
 import { Item } from "./Item.tsx";
 
 /** They say more than the one line that would stand for them. */
@@ -27,41 +28,48 @@ export const Bundle = memo(function Bundle({ bundle, isLast }: { bundle: Activit
   if (open && !wasOpen) setWasOpen(true);
 
   const { items, chips, tsMs, durationMs } = bundle;
-  const lines = items.map((item) => <Item key={item.id} item={item} />);
-  if (countLines(items) <= fewLines) return lines;
+  const isFew = countLines(items) <= fewLines;
   return (
     <div className={classes("bundle", open && "is-open")}>
-      <button type="button" className="work-heading" aria-expanded={open} onClick={() => setOpen(!open)}>
-        <ChevronRight className="bundle-chevron" />
-        <span>Activity</span>
-        <span className="bundle-chips">{chips.join(" · ")}</span>
-        <Results bundle={bundle} />
-        <span className="work-end">
-          <span className="bundle-time">{formatDayRelativeTime(tsMs)}</span>
-          <DurationLabel ms={durationMs} />
-        </span>
-      </button>
-      {wasOpen && (
-        <div className="bundle-body" hidden={!open}>
-          {lines}
+      {!isFew && (
+        <button type="button" className="work-heading" aria-expanded={open} onClick={() => setOpen(!open)}>
+          <ChevronRight className="bundle-chevron" />
+          <span>Activity</span>
+          <span className="bundle-chips">{chips.join(" · ")}</span>
+          <Results bundle={bundle} />
+          <span className="work-end">
+            <span className="bundle-time">{formatDayRelativeTime(tsMs)}</span>
+            <DurationLabel ms={durationMs} />
+          </span>
+        </button>
+      )}
+      {(isFew || wasOpen) && (
+        <div className="bundle-body" hidden={!isFew && !open}>
+          {items.map((item) => (
+            <Item key={item.id} item={item} />
+          ))}
         </div>
       )}
     </div>
   );
 });
 
-/** What the work left behind: changed files, and whether something failed. */
-function Results({ bundle }: { bundle: ActivityBundle }) {
-  const files = bundle.items.flatMap((item) => (item.kind === "file-group" ? item.files : []));
+/** What came of the work: how the last tests went, and what changed. */
+function Results({ bundle: { items } }: { bundle: ActivityBundle }) {
+  const runs = items.flatMap((item) => (item.kind === "command-group" ? item.runs : []));
+  const lastCheck = runs.findLast((run) => isCheck(run) && run.status !== "in_progress");
+  const failed = runs.filter((run) => run.status === "failed").length;
+  const files = items.flatMap((item) => (item.kind === "file-group" ? item.files : []));
   const names = [...new Set(files.map((file) => lastPathSegment(file.path)))];
   const count = (name: "added" | "removed") => files.reduce((sum, file) => sum + (file.diffStats?.[name] ?? 0), 0);
-  const failed = bundle.items.reduce((sum, item) => {
-    if (item.kind === "command-group") return sum + item.stateSummary.failed;
-    return sum + Number(item.kind === "file-group" && item.status === "failed");
-  }, 0);
   return (
     <>
-      {failed > 0 && <span className="bundle-failed">{failed} failed</span>}
+      {lastCheck && (
+        <span className={`bundle-result is-${lastCheck.status}`}>
+          {cutText(toOneLine(lastCheck.command), 32)} {lastCheck.status === "failed" ? "failed" : "passed"}
+        </span>
+      )}
+      {!lastCheck && failed > 0 && <span className="bundle-result is-failed">{failed} failed</span>}
       {names.length > 0 && (
         <>
           <span className="bundle-files">{names.join(", ")}</span>

@@ -10,8 +10,9 @@ import { useRecord } from "../state/store.ts";
 import { useSurroundings } from "./surroundings.ts";
 import { WorkLine } from "./WorkLine.tsx";
 
-/** Only of these does it say something that they went well. */
-const checks = /\b(?:tests?|vitest|jest|pytest|check|lint|tsc|typecheck)\b/i;
+/** Tests and the like: only of these does it say something that they went well. */
+export const isCheck = ({ command }: CommandRun): boolean =>
+  /\b(?:tests?|vitest|jest|pytest|check|lint|tsc|typecheck)\b/i.test(command);
 
 const timeOf = (entries: ActivityEntry[]): number =>
   Date.parse(entries.at(-1)?.ts ?? "") - Date.parse(entries[0]?.ts ?? "") || 0;
@@ -24,7 +25,6 @@ export function CommandLines({ item }: { item: CommandGroupItem }) {
 
 function CommandLine({ run, ms }: { run: CommandRun; ms: number }) {
   const { command, status } = run;
-  const isDone = status === "completed";
   return (
     <WorkLine
       icon={<SquareTerminal />}
@@ -37,7 +37,7 @@ function CommandLine({ run, ms }: { run: CommandRun; ms: number }) {
         <>
           {status === "in_progress" && <Unfinished />}
           {status === "failed" && <Badge tone="bad">failed</Badge>}
-          {isDone && checks.test(command) && <Badge tone="ok">passed</Badge>}
+          {status === "completed" && isCheck(run) && <Badge tone="ok">passed</Badge>}
         </>
       }
       ms={ms}

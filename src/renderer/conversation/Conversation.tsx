@@ -26,10 +26,8 @@ function OpenThread({ threadId }: { threadId: string }) {
   const thread = useSlice(stores.catalog, ({ threads }) => threadsById(threads).get(threadId));
   const project = useSlice(stores.catalog, ({ projects }) => projectsById(projects).get(thread?.projectId ?? ""));
   const hasOlder = useRecord(stores.threads, threadId, (ui) => ui.hasOlder);
-  const isNew = useSlice(
-    stores.conversation,
-    ({ phase, messages }) => phase === "ready" && !messages.some((message) => message.role === "user"),
-  );
+  const isReady = useSlice(stores.conversation, ({ phase }) => phase === "ready");
+  const isNew = useSlice(stores.conversation, ({ messages }) => !messages.some((message) => message.role === "user"));
   const projectPath = project?.path ?? "";
   const canFork = harnessHasCapability(resolveHarnessId(thread), "thread_fork");
   const surroundings = useMemo(() => ({ threadId, projectPath, canFork }), [threadId, projectPath, canFork]);
@@ -37,8 +35,8 @@ function OpenThread({ threadId }: { threadId: string }) {
     <SurroundingsProvider value={surroundings}>
       <Scroller threadId={threadId}>
         {hasOlder && <OlderPrompts threadId={threadId} />}
-        {isNew && !hasOlder && <Starter projectName={project?.name} />}
-        <Timeline />
+        {isReady && isNew && !hasOlder && <Starter projectName={project?.name} />}
+        {isReady && <Timeline />}
         <Thinking threadId={threadId} />
       </Scroller>
     </SurroundingsProvider>

@@ -1,4 +1,4 @@
-import { memo, useState } from "react";
+import { memo, useDeferredValue, useState } from "react";
 import { useApp } from "../app.ts";
 import { useSlice } from "../state/store.ts";
 import { Bundle } from "./Bundle.tsx";
@@ -9,6 +9,9 @@ import { createRowReader } from "./rows.ts";
 
 const MessageRow = memo(Message);
 
+/** More than a screen holds: they are drawn at once, the rows above them in the moment after. */
+const firstRows = 50;
+
 /** The conversation's rows, with activity folded between messages or in full, and what is being written at the end. */
 export function Timeline() {
   const { stores } = useApp();
@@ -16,7 +19,8 @@ export function Timeline() {
   const { items, condensed, todos } = useSlice(stores.conversation, readRows);
   const drafts = useSlice(stores.conversation, (conversation) => conversation.drafts);
   const isCondensed = useSlice(stores.settings, (settings) => settings.current.condenseActivityTimeline !== false);
-  const rows = isCondensed ? condensed : items;
+  const isDrawn = useDeferredValue(true, false);
+  const rows = (isCondensed ? condensed : items).slice(isDrawn ? 0 : -firstRows);
   // One list, in which a finished answer takes over the row of its draft: nothing of it is built anew.
   return [
     ...rows.map((row, index) => {
