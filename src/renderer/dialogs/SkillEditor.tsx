@@ -34,7 +34,7 @@ export function SkillEditor({ ref }: { ref?: Ref<HTMLTextAreaElement> }) {
         onChange={skills.setText}
       />
       <div className="form-row">
-        <Button kind="primary" busy={saving} onClick={save}>
+        <Button busy={saving} onClick={save}>
           {saving ? "Saving..." : "Save Skill"}
         </Button>
         <span role="status">{text === savedText ? status : status || "Not saved yet."}</span>
