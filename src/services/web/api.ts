@@ -3,6 +3,7 @@ import type { Project, Thread } from "../../shared/records/index.ts";
 import type { SessionManager } from "../agent/sessionManager.ts";
 import type { GitService } from "../project/git/gitService.ts";
 import type { Repository } from "../store/repository.ts";
+import type { MessagePages } from "./messagePages.ts";
 import { gitRoutes, projectRoutes } from "./projectRoutes.ts";
 import { failure, type Reply } from "./replies.ts";
 import { threadRoutes } from "./threadRoutes.ts";
@@ -17,6 +18,7 @@ export interface ApiServices {
 
 /** A request that has been let in. */
 export interface ApiCall extends ApiServices {
+  messagePages: MessagePages;
   request: IncomingMessage;
   query: URLSearchParams;
 }

@@ -9,6 +9,7 @@ import { listReachableUrls } from "./addresses.ts";
 import type { ApiServices } from "./api.ts";
 import { authorize } from "./credentials.ts";
 import { Listener, type Logger } from "./listener.ts";
+import { MessagePages } from "./messagePages.ts";
 import { Pairing, type PairingDesktop } from "./pairing.ts";
 import { answerRequest } from "./router.ts";
 import { Sessions } from "./sessions.ts";
@@ -42,7 +43,7 @@ export class HttpApiService {
       logger,
     });
     const site = {
-      api: deps,
+      api: { ...deps, messagePages: new MessagePages(repository) },
       webClient,
       pairing: this.#pairing,
       authorize: (request: Parameters<typeof authorize>[0]) => authorize(request, this.#sessions, this.#settings.token),

@@ -3,7 +3,6 @@ import { createServer, type IncomingMessage, type Server, type ServerResponse } 
 import type { AddressInfo } from "node:net";
 import { listReachableUrls } from "./addresses.ts";
 import { failure, type Reply, send } from "./replies.ts";
-import { discardBody } from "./requests.ts";
 
 /** Takes texts with "%s" and "%d", and an error behind them. `console` is one. */
 export type Logger = Partial<Record<"error" | "warn" | "info", (message: string, ...values: unknown[]) => void>>;
@@ -80,13 +79,12 @@ export class Listener {
 
   async #serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
     try {
-      send(response, await this.#answer(request));
+      await send(request, response, await this.#answer(request));
     } catch (error) {
       this.#logger.error?.("HTTP API request failed", error);
       const message = error instanceof Error ? error.message : String(error);
       if (response.headersSent) response.end();
-      else send(response, failure(500, message || "Internal server error."));
+      else await send(request, response, failure(500, message || "Internal server error."));
     }
-    discardBody(request);
   }
 }

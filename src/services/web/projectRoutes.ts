@@ -9,9 +9,10 @@ const includeArchived = ({ query }: ApiCall) => isSwitchedOn(query.get("includeA
 
 export const projectRoutes: Routes<string> = {
   "GET /projects": (call) =>
-    polled(call.request, () => ({
-      projects: call.repository.listProjects({ includeArchived: includeArchived(call) }),
-    })),
+    polled(call.request, () => {
+      const projects = call.repository.listProjects({ includeArchived: includeArchived(call) });
+      return JSON.stringify({ projects });
+    }),
 
   "GET /projects/:id"({ repository }, id) {
     const project = repository.getProject(id);
@@ -22,8 +23,9 @@ export const projectRoutes: Routes<string> = {
     const { repository, request, sessionManager } = call;
     if (!repository.getProject(projectId)) return noProject;
     return polled(request, () => {
-      const threads = repository.listThreads({ projectId, includeArchived: includeArchived(call) });
-      return { threads: threads.map((thread) => sessionManager.withRunState(thread)) };
+      const stored = repository.listThreads({ projectId, includeArchived: includeArchived(call) });
+      const threads = stored.map((thread) => sessionManager.withRunState(thread));
+      return JSON.stringify({ threads });
     });
   },
 

@@ -1,4 +1,5 @@
 import type { IncomingMessage } from "node:http";
+import { finished } from "node:stream/promises";
 import { isHarnessId } from "../../shared/harness/lookups.ts";
 import { asList, asObject, asRecord, asString } from "../../shared/loose.ts";
 import type {
@@ -10,7 +11,7 @@ import type {
 } from "../../shared/records/index.ts";
 
 const BODY_LIMIT_BYTES = 1024 * 1024;
-/** A few photos: whoever sends more than that too much gets a cut connection in place of the answer. */
+/** A few photos. */
 const DISCARD_LIMIT_BYTES = 64 * 1024 * 1024;
 
 /** The JSON object in a request's body; an empty body is an empty object. */
@@ -36,14 +37,15 @@ export async function readJsonBody(request: IncomingMessage): Promise<Record<str
   return body;
 }
 
-/** Lets a sender finish what nobody read, since browsers drop an answer that comes with a cut connection. */
-export function discardBody(request: IncomingMessage): void {
+/** Reads past what is left of a body. Whoever sends far too much is cut off. */
+export async function discardBody(request: IncomingMessage): Promise<void> {
   let left = DISCARD_LIMIT_BYTES;
   request.on("data", (chunk: Buffer) => {
     left -= chunk.length;
     if (left < 0) request.destroy();
   });
   request.resume();
+  await finished(request).catch(() => {});
 }
 
 export const isSwitchedOn = (value: string | null): boolean => value === "1" || value === "true";

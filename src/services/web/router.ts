@@ -1,13 +1,14 @@
 import type { IncomingMessage } from "node:http";
 import { type ApiServices, answerApi } from "./api.ts";
 import { type Credential, isAskedByLocalName, isFromOwnPage } from "./credentials.ts";
+import type { MessagePages } from "./messagePages.ts";
 import type { Pairing } from "./pairing.ts";
 import { failure, json, type Reply } from "./replies.ts";
 import { answerWebClient, type WebClientSource } from "./webClient.ts";
 
 /** What stands behind the server's one door. */
 export interface Site {
-  api: ApiServices;
+  api: ApiServices & { messagePages: MessagePages };
   webClient: WebClientSource | undefined;
   pairing: Pairing;
   authorize(request: IncomingMessage): Credential | null;

@@ -1,11 +1,7 @@
-import { randomUUID } from "node:crypto";
 import type { Thread } from "../../shared/records/index.ts";
 import type { Routes } from "./api.ts";
 import { failure, json, polled, unavailable } from "./replies.ts";
 import { asHarnessId, asPrompt, asQueryNumber, asThreadStatus, readJsonBody } from "./requests.ts";
-
-/** Makes a log's length in one run of the application different from the same length in another. */
-const thisRun = randomUUID();
 
 const outcome = (ok: boolean, status = 200) => json(ok ? status : 409, { ok });
 const noInput = failure(400, "input is required.");
@@ -26,12 +22,11 @@ export const threadRoutes: Routes<Thread> = {
     return json(200, { thread: sessionManager.withRunState(thread) });
   },
 
-  "GET /threads/:id/messages"({ query, repository, request }, { id: threadId }) {
+  "GET /threads/:id/messages"({ messagePages, query, request }, { id: threadId }) {
     const beforeStreamSeq = asQueryNumber(query.get("beforeStreamSeq"));
     const userPromptCount = asQueryNumber(query.get("userPromptCount"));
-    // Logs only grow: their length tells whether a page is still the same, and nobody has to read its images for that.
-    const version = `${thisRun}-${repository.nextStreamSequence(threadId)}`;
-    return polled(request, () => repository.listMessages({ threadId, beforeStreamSeq, userPromptCount }), version);
+    const read = () => messagePages.read({ threadId, beforeStreamSeq, userPromptCount });
+    return polled(request, read, messagePages.version(threadId));
   },
 
   async "POST /threads/:id/archive"({ repository, request, sessionManager }, { id }) {
