@@ -139,14 +139,15 @@ function followQuestion(core: AgentCore, threadId: string, { phase, requestId, i
 
 /** What the user saw of an answer that was cut off stays in the conversation. */
 function storeUnfinishedAnswer(core: AgentCore, threadId: string, drafts: Drafts): void {
-  const [itemId, draft] = [...drafts].at(-1) ?? [];
-  const text = cleanConversationText(draft ?? "").trim();
-  if (!itemId || !text) return;
-  core.events.storeAnswer(threadId, text, {
-    ...FROM_CODEX,
-    category: "assistant_message",
-    itemType: "agent_message",
-    itemId,
-    final: true,
-  });
+  for (const [itemId, draft] of drafts) {
+    const text = cleanConversationText(draft).trim();
+    if (!text) continue;
+    core.events.storeAnswer(threadId, text, {
+      ...FROM_CODEX,
+      category: "assistant_message",
+      itemType: "agent_message",
+      itemId,
+      final: true,
+    });
+  }
 }

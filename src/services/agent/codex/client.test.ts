@@ -148,9 +148,11 @@ describe("with the real program", () => {
     const sent = JSON.stringify(model.requests[0]?.body.input);
     expect(sent).toContain("<proposed_plan>");
     expect(sent).toContain(JSON.stringify(`\n\n${SUBTHREAD_PROPOSAL_INSTRUCTIONS}`).slice(1, -1));
-    expect(completed(events, "agent_message").map((item) => item.text)).toContain(
+    expect(completed(events, "agent_message").map((item) => item.text.trim())).toEqual([
+      "Here:",
       "<proposed_plan>\n# Paint it\n- blue\n</proposed_plan>",
-    );
+    ]);
+    expect(completed(events, "todo_list")).toEqual([]);
   });
 
   test("a question is withdrawn when its turn is interrupted", async () => {

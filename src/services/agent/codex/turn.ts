@@ -13,6 +13,8 @@ export class Turn {
   readonly #drafts = new Map<string, string>();
   readonly #open = new Map<string, Params>();
   readonly #completed = new Set<string>();
+  /** Plans whose answer is still being written: they stand behind it, though they are complete before it. */
+  #heldPlans: CodexStreamItem[] = [];
   #id: string;
   #announced = false;
 
@@ -46,6 +48,7 @@ export class Turn {
   }
 
   fail(error: Error): void {
+    this.#releasePlans();
     this.#ended.reject(error);
   }
 
@@ -108,6 +111,7 @@ export class Turn {
         const status = asString(turn?.status) ?? "completed";
         if (status === "failed") return () => this.#failWith(asString(asObject(turn?.error)?.message) ?? unexplained);
         return () => {
+          this.#releasePlans();
           this.emit({ type: "turn.completed", status, usage: null });
           this.#ended.resolve();
         };
@@ -118,13 +122,14 @@ export class Turn {
   }
 
   #failWith(message: string): void {
+    this.#releasePlans();
     this.emit({ type: "turn.failed", error: { message } });
     this.#ended.reject(new Error(message));
   }
 
   #startItem(wire: Params): void {
     const item = readStreamItem(wire);
-    if (!item) return;
+    if (!item || wire.type === "plan") return;
     if (item.type === "command_execution" || item.type === "file_change") this.#open.set(item.id, wire);
     this.emit({ type: "item.started", item });
   }
@@ -136,10 +141,15 @@ export class Turn {
     this.#completed.add(item.id);
     this.#open.delete(item.id);
     this.#drafts.delete(item.id);
-    this.emit({ type: "item.completed", item });
-    if (wire.type === "plan" && asString(wire.text)) {
-      this.emit({ type: "item.completed", item: proposedPlan(item.id, String(wire.text)) });
-    }
+    if (wire.type !== "plan") this.emit({ type: "item.completed", item });
+    else if (asString(wire.text)) this.#heldPlans.push(proposedPlan(item.id, String(wire.text)));
+    if (this.#drafts.size === 0) this.#releasePlans();
+  }
+
+  #releasePlans(): void {
+    const plans = this.#heldPlans;
+    this.#heldPlans = [];
+    for (const item of plans) this.emit({ type: "item.completed", item });
   }
 
   #extend(type: "agent_message" | "reasoning" | "plan", id: string | undefined, delta: unknown): void {
