@@ -59,6 +59,19 @@ function buildPages(always = false) {
   writeFileSync(stamp, "");
 }
 
+/** A fresh machine of ours, typically a container: root on Debian without a browser to show the windows with. */
+function installBrowser() {
+  if (process.platform !== "linux" || process.getuid() !== 0 || !existsSync("/usr/bin/apt-get")) return;
+  const look = `import(${JSON.stringify(at("src", "host", "chromium", "find-browser.ts"))})
+    .then(({ findBrowser }) => process.exit(findBrowser() ? 0 : 1))`;
+  if (process.env.VANTOREL_BROWSER || run(nodeProgram, ["-e", look]) === 0) return;
+  console.log("Installing Chromium, which shows the windows...");
+  const env = { DEBIAN_FRONTEND: "noninteractive" };
+  run("apt-get", ["update", "-q"], env);
+  // If it can't be had, the application says what to do.
+  run("apt-get", ["install", "-y", "-q", "--no-install-recommends", "chromium", "fonts-liberation"], env);
+}
+
 function check() {
   for (const project of ["src/shared", "tsconfig.core.json", "tsconfig.pages.json", "tsconfig.json"]) {
     must(nodeProgram, [at("node_modules", "typescript", "bin", "tsc"), "-p", project]);
@@ -70,6 +83,7 @@ const [command = "start", ...rest] = process.argv.slice(2);
 install();
 switch (command) {
   case "start":
+    installBrowser();
     buildPages();
     process.exit(run(nodeProgram, [at("src", "main", "main.ts"), ...rest]));
     break;
@@ -81,10 +95,12 @@ switch (command) {
     break;
   case "test":
     if (rest.length === 0) check();
+    installBrowser();
     buildPages();
     process.exit(run(nodeProgram, [at("node_modules", "vitest", "vitest.mjs"), "run", ...rest]));
     break;
   case "bench":
+    installBrowser();
     buildPages();
     process.exit(run(nodeProgram, [at("bench", "run.ts"), ...rest]));
     break;
