@@ -8,17 +8,18 @@ import { Section } from "./FormDialog.tsx";
 export function SkillEditor({ ref }: { ref?: Ref<HTMLTextAreaElement> }) {
   const { log, skills, stores } = useApp();
   const { path, text, savedText, saving } = useSlice(stores.skillEditor, (editor) => editor);
-  const [status, setStatus] = useState("");
+  const [saved, setSaved] = useState(false);
+  const [failure, setFailure] = useState("");
   if (!path) return null;
 
   async function save() {
-    setStatus("");
+    setFailure("");
     try {
       await skills.save();
-      setStatus("Saved.");
+      setSaved(true);
     } catch (error) {
       log(`Skill save failed: ${error}`);
-      setStatus(`Save failed: ${error instanceof Error ? error.message : error}`);
+      setFailure(`Save failed: ${error instanceof Error ? error.message : error}`);
     }
   }
 
@@ -37,7 +38,7 @@ export function SkillEditor({ ref }: { ref?: Ref<HTMLTextAreaElement> }) {
         <Button busy={saving} onClick={save}>
           {saving ? "Saving..." : "Save Skill"}
         </Button>
-        <span role="status">{text === savedText ? status : status || "Not saved yet."}</span>
+        <span role="status">{failure || (text !== savedText ? "Not saved yet." : saved && "Saved.")}</span>
       </div>
     </Section>
   );
