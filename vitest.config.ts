@@ -15,6 +15,8 @@ export default defineConfig({
           testTimeout: 90_000,
           hookTimeout: 90_000,
           maxWorkers: 3,
+          // After the others: groups of different sizes can't run together.
+          sequence: { groupOrder: 1 },
         },
       },
     ],
