@@ -248,11 +248,8 @@ export interface ConversationController {
   /** Shows a prompt that the core has accepted until its stored entry is announced. */
   showLocalPrompt(threadId: string, input: string, attachments: MessageAttachment[]): void;
   forkFrom(message: MessageEvent): Promise<void>;
-  /** The plans of the open thread, newest first. */
-  plans(): Plan[];
   /** A plan of the open thread, or of the thread whose plans the viewer shows. */
   findPlan(planId: string): Plan | undefined;
-  copyPlan(planId: string): Promise<void>;
   openPlanViewer(planId: string): void;
   /** Lets the sub-threads start that an agent has proposed. */
   approveSubthreads(runId: string): Promise<void>;

@@ -9,6 +9,7 @@ import type {
   ThreadRunState,
 } from "../../shared/records/index.ts";
 import type { App } from "../app.ts";
+import { listPlans } from "../conversation/plans.ts";
 import { createApp } from "../createApp.ts";
 import { createFakeBridge, type FakeBridge } from "../testing/fakeBridge.ts";
 import { makeProject, makeThread, makeWorkspace } from "../testing/sampleWorld.ts";
@@ -427,7 +428,7 @@ test("plans are listed newest first, and found by the id that their card has", a
   a.step("Plan updated", { category: "plan", todos });
   a.answer("First\n<proposed_plan>\n# Move\n\n- Add a table\n</proposed_plan>\nand\n<proposed_plan>B</proposed_plan>");
   await flush();
-  const plans = app.conversation.plans();
+  const plans = listPlans(conversation());
   expect(plans.map(({ id, summary }) => [id.replace(/:2026.*/, ""), summary])).toEqual([
     ["proposed:a-2:0", "Move: Add a table"],
     ["proposed:a-2:1", "B"],

@@ -149,17 +149,10 @@ export function createConversation(app: App): ConversationController {
       });
     },
 
-    plans: () => listPlans(conversation.get()),
-
-    findPlan: (planId) => [...controller.plans(), ...viewedPlans].find((plan) => plan.id === planId),
-
-    async copyPlan(planId) {
-      const plan = controller.findPlan(planId);
-      if (plan) await app.report("Copy plan failed: ", () => navigator.clipboard.writeText(plan.markdown));
-    },
+    findPlan: (planId) => [...listPlans(conversation.get()), ...viewedPlans].find((plan) => plan.id === planId),
 
     openPlanViewer(planId) {
-      const plans = controller.plans();
+      const plans = listPlans(conversation.get());
       if (!plans.some((plan) => plan.id === planId)) return;
       viewedPlans = plans;
       void app.report("Plan pop-out failed: ", async () => {

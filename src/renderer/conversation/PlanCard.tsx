@@ -5,7 +5,7 @@ import "./cards.css";
 
 /** A plan that waits for the person: to be read here, and built with one press. */
 export function PlanCard({ planId, markdown, isDraft }: { planId: string; markdown: string; isDraft?: boolean }) {
-  const { conversation, composer, panes, report } = useApp();
+  const { conversation, composer, log, panes, report } = useApp();
   return (
     <section className="card">
       <header className="card-header">
@@ -13,7 +13,12 @@ export function PlanCard({ planId, markdown, isDraft }: { planId: string; markdo
         <h3>Proposed plan</h3>
         {!isDraft && (
           <span className="card-actions">
-            <CopyButton size="small" label="Copy plan" text={markdown} />
+            <CopyButton
+              size="small"
+              label="Copy plan"
+              text={markdown}
+              onError={(error) => log(`Copy plan failed: ${error}`)}
+            />
             <Button size="small" kind="quiet" onClick={() => conversation.openPlanViewer(planId)}>
               <Eye /> View plan
             </Button>

@@ -1,5 +1,5 @@
 import { Circle, CircleCheck, Eye, Hammer, ListChecks } from "lucide-react";
-import type { ActivityEntry } from "../../shared/timeline/entries.ts";
+import { type ActivityEntry, formatTodoLines } from "../../shared/timeline/entries.ts";
 import { Button, CopyButton, classes } from "../../ui/index.ts";
 import { useApp } from "../app.ts";
 import { useRecord } from "../state/store.ts";
@@ -39,7 +39,7 @@ export function TodoList({ entry, latest }: { entry: ActivityEntry; latest: Acti
 }
 
 function Actions({ entry, isOpen }: { entry: ActivityEntry; isOpen: boolean }) {
-  const { conversation, composer, report, stores } = useApp();
+  const { conversation, composer, log, report, stores } = useApp();
   const { threadId } = useSurroundings();
   const isRunning = useRecord(stores.threads, threadId, (thread) => thread.runStatus === "running");
   const id = todoPlanId(entry);
@@ -50,7 +50,12 @@ function Actions({ entry, isOpen }: { entry: ActivityEntry; isOpen: boolean }) {
           <Hammer /> Build now
         </Button>
       )}
-      <CopyButton size="small" label="Copy plan" text={() => conversation.findPlan(id)?.markdown ?? ""} />
+      <CopyButton
+        size="small"
+        label="Copy plan"
+        text={() => formatTodoLines(entry.todos)}
+        onError={(error) => log(`Copy plan failed: ${error}`)}
+      />
       <Button size="small" kind="quiet" onClick={() => conversation.openPlanViewer(id)}>
         <Eye /> View
       </Button>

@@ -2,15 +2,19 @@ import { Check, Copy } from "lucide-react";
 import { useEffect, useState } from "react";
 import { IconButton, type IconButtonProps } from "../controls/Button.tsx";
 
-/** Puts text on the clipboard, also on pages that come over plain http, where browsers hide the clipboard object. */
-export async function copyText(text: string): Promise<void> {
-  if (navigator.clipboard) return navigator.clipboard.writeText(text);
-  const area = document.createElement("textarea");
+/**
+ * Puts text on the clipboard, also on pages that come over plain http, where browsers hide the clipboard object. Only
+ * the window that has the focus may do it: pass the document of a child window for buttons that stand there.
+ */
+export async function copyText(text: string, page: Document = document): Promise<void> {
+  const { clipboard } = page.defaultView!.navigator;
+  if (clipboard) return clipboard.writeText(text);
+  const area = page.createElement("textarea");
   area.value = text;
   area.style.position = "fixed";
-  document.body.append(area);
+  page.body.append(area);
   area.select();
-  const copied = document.execCommand("copy");
+  const copied = page.execCommand("copy");
   area.remove();
   if (!copied) throw new Error("The browser refused to copy");
 }
@@ -33,7 +37,12 @@ export function CopyButton({ text, label = "Copy", onError, ...rest }: CopyButto
     <IconButton
       {...rest}
       label={label}
-      onClick={() => copyText(typeof text === "string" ? text : text()).then(() => setCopied(true), onError)}
+      onClick={({ currentTarget }) =>
+        copyText(typeof text === "string" ? text : text(), currentTarget.ownerDocument).then(
+          () => setCopied(true),
+          onError,
+        )
+      }
     >
       {copied ? <Check /> : <Copy />}
     </IconButton>

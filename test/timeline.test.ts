@@ -1,10 +1,10 @@
 // What only a laid-out page shows: where the view stands while the conversation grows, and what stays on screen.
 import type { Page } from "playwright-core";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from "vitest";
-import { buildSamplePages, type SamplePages } from "../../../test/support/samplePage.ts";
-import type { SessionEventData } from "../../shared/records/index.ts";
-import type { App } from "../app.ts";
-import type { FakeBridge } from "../testing/fakeBridge.ts";
+import type { App } from "../src/renderer/app.ts";
+import type { FakeBridge } from "../src/renderer/testing/fakeBridge.ts";
+import type { SessionEventData } from "../src/shared/records/index.ts";
+import { buildSamplePages, type SamplePages } from "./support/samplePage.ts";
 
 declare const app: App;
 declare const bridge: FakeBridge;
@@ -14,7 +14,7 @@ let page: Page;
 
 beforeAll(async () => {
   pages = await buildSamplePages();
-}, 60_000);
+});
 afterAll(() => pages?.close());
 
 beforeEach(async () => {
