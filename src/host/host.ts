@@ -1,7 +1,7 @@
 import { chmodSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
-import { findBrowser, installHint } from "./chromium/find-browser.ts";
+import { findBrowser, installHint, isProgram } from "./chromium/find-browser.ts";
 import { hasNoDisplay, profileDirFor } from "./chromium/launch.ts";
 import type { Surroundings } from "./chromium/window-page.ts";
 import { Windows, type WindowsOptions } from "./chromium/windows.ts";
@@ -60,7 +60,7 @@ class BrowserHost implements DesktopHost {
     this.#unlock = unlock;
     chmodSync(this.userDataDir, 0o700);
     const program = this.#options.browser ?? this.#variable("BROWSER") ?? findBrowser();
-    if (!program) {
+    if (!program || !isProgram(program)) {
       console.error(installHint(appName, this.#variableName("BROWSER")));
       unlock();
       this.#exit(1);

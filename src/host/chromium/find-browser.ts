@@ -31,7 +31,7 @@ export function browserCandidates(platform: NodeJS.Platform, env: NodeJS.Process
   return within([...(env.PATH ?? "").split(delimiter), "/usr/bin", "/snap/bin"], linuxNames);
 }
 
-function isProgram(path: string): boolean {
+export function isProgram(path: string): boolean {
   try {
     accessSync(path, constants.X_OK);
     return true;

@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from "node:child_process";
-import { existsSync, mkdirSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
@@ -10,6 +10,7 @@ export interface LaunchOptions {
   appName: string;
   /** The browser's own data: cookies, storage, caches. */
   profileDir: string;
+  title: string;
   width: number;
   height: number;
   background: string;
@@ -29,12 +30,16 @@ export function profileDirFor(program: string, userDataDir: string, appName: str
   return join(homedir(), "snap", "chromium", "common", appName.toLowerCase());
 }
 
-export function browserArguments(options: LaunchOptions, env = process.env, uid = process.getuid?.()): string[] {
-  const blank = `<title>${options.appName}</title><html style="background:${options.background}">`;
+/** An empty page in the window's colour. The browser remembers the window's place by its address. */
+function blankPage({ title, background }: LaunchOptions): string {
+  return `data:text/html,${encodeURIComponent(`<title>${title}</title><html style="background:${background}">`)}`;
+}
+
+function browserArguments(options: LaunchOptions, appUrl: string): string[] {
+  const { env } = process;
   return [
-    `--app=data:text/html,${encodeURIComponent(blank)}`,
+    `--app=${appUrl}`,
     `--user-data-dir=${options.profileDir}`,
-    `--window-size=${options.width},${options.height}`,
     `--class=${options.appName}`,
     "--remote-debugging-pipe",
     "--no-first-run",
@@ -57,36 +62,54 @@ export function browserArguments(options: LaunchOptions, env = process.env, uid 
     "--password-store=basic",
     ...(options.headless ? ["--headless=new"] : []),
     ...(!options.headless && env.WAYLAND_DISPLAY && !env.DISPLAY ? ["--ozone-platform=wayland"] : []),
-    ...(uid === 0 ? ["--no-sandbox", "--test-type"] : []),
+    ...(process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : []),
     ...(options.debuggingPort ? ["--remote-debugging-port=0"] : []),
   ];
 }
 
-/** What has no switch: the system's title bar, and no offers to keep passwords, addresses or cards. */
-function writePreferences(profileDir: string): void {
+interface Preferences {
+  browser?: Record<string, unknown> & { app_window_placement?: Record<string, unknown> };
+  [name: string]: unknown;
+}
+
+/**
+ * Sets what has no switch: the system's title bar, and no offers to keep passwords, addresses or cards. Answers
+ * whether the browser remembers where the user left the window of this address.
+ */
+function preparePreferences(profileDir: string, appUrl: string): boolean {
   const file = join(profileDir, "Default", "Preferences");
-  if (existsSync(file)) return;
-  mkdirSync(join(profileDir, "Default"), { recursive: true, mode: 0o700 });
-  const preferences = {
-    browser: { custom_chrome_frame: false, enable_spellchecking: false },
+  let old: Preferences = {};
+  try {
+    old = JSON.parse(readFileSync(file, "utf8"));
+  } catch {
+    mkdirSync(join(profileDir, "Default"), { recursive: true, mode: 0o700 });
+  }
+  const preferences: Preferences = {
+    ...old,
+    browser: { ...old.browser, custom_chrome_frame: false, enable_spellchecking: false },
     credentials_enable_service: false,
-    profile: { password_manager_enabled: false },
-    autofill: { profile_enabled: false, credit_card_enabled: false },
+    profile: { ...(old.profile as object), password_manager_enabled: false },
+    autofill: { ...(old.autofill as object), profile_enabled: false, credit_card_enabled: false },
     translate: { enabled: false },
   };
   writeFileSync(file, JSON.stringify(preferences));
+  return Object.hasOwn(old.browser?.app_window_placement ?? {}, `_${new URL(appUrl).pathname}`);
 }
 
 export interface RunningBrowser {
   process: ChildProcess;
   connection: Connection;
+  /** The first window stands where the user left it last time. */
+  hasPlace: boolean;
   /** Settles when the process has ended, with the last it had to say. */
   exited: Promise<string>;
 }
 
 export function launchBrowser(options: LaunchOptions): RunningBrowser {
-  writePreferences(options.profileDir);
-  const browser = spawn(options.program, browserArguments(options), {
+  const appUrl = blankPage(options);
+  const hasPlace = preparePreferences(options.profileDir, appUrl);
+  const size = hasPlace ? [] : [`--window-size=${options.width},${options.height}`];
+  const browser = spawn(options.program, [...browserArguments(options, appUrl), ...size], {
     stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
     // Ctrl+C in the terminal is for the core, which then closes the browser in order.
     detached: process.platform !== "win32",
@@ -101,5 +124,5 @@ export function launchBrowser(options: LaunchOptions): RunningBrowser {
     browser.once("error", (error) => resolve(error.message));
   });
   exited.then(() => connection.close());
-  return { process: browser, connection, exited };
+  return { process: browser, connection, hasPlace, exited };
 }

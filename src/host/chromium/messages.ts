@@ -68,7 +68,8 @@ export class Messages {
   #send(): void {
     const context = this.#context;
     if (!context || this.#busy || this.#queue.length === 0) return;
-    const expression = `${this.#binding}([${this.#queue.join(",")}])`;
+    // As text: pages parse it twice as fast as the same data in a script.
+    const expression = `${this.#binding}(${JSON.stringify(`[${this.#queue.join(",")}]`)})`;
     this.#queue = [];
     this.#busy = true;
     const next = () => {

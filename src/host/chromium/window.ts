@@ -29,13 +29,16 @@ export class ChromiumWindow implements HostWindow {
     this.#opened.promise.catch(() => {});
   }
 
-  /** The browser has opened it, with the focus; `previous` is the window that had it until then, if any. */
-  attach(place: Place, previous: WindowPage | null): void {
+  /**
+   * The browser has opened it, with the focus; `previous` is the window that had it until then, if any. `hasPlace`: it
+   * stands where the user wants it.
+   */
+  attach(place: Place, previous: WindowPage | null, hasPlace: boolean): void {
     const page = new WindowPage(place, { ...this.options, title: this.#title }, this.host, this);
     this.page = page;
     this.#previous = previous;
     for (const message of this.#early.splice(0)) page.messages.push(...message);
-    this.#place(page);
+    if (!hasPlace || this.options.wishes) this.#place(page);
     this.#opened.resolve(page);
     if (this.closed) this.#closeTarget(page);
   }
@@ -69,8 +72,8 @@ export class ChromiumWindow implements HostWindow {
         (error) => error,
       );
       if (latest !== this.#loading) continue;
-      if (this.#gone) throw new Error("The window has been closed.");
       if (failure) throw failure;
+      if (this.#gone) throw new Error("The window has been closed.");
       return;
     }
   }

@@ -102,13 +102,13 @@ export class Windows {
 
   async #launch(window: ChromiumWindow): Promise<void> {
     const { launch } = this.#options;
-    const { width, height, background } = window.options;
+    const { title, width, height, background } = window.options;
     // Two browsers can't share a profile.
     if (this.#browser) {
       this.#browser.root.tell("Browser.close");
       await this.#browser.exited;
     }
-    const running = launchBrowser({ ...launch, width, height, background });
+    const running = launchBrowser({ ...launch, title, width, height, background });
     const root: Session = new Session(running.connection, "", (method, params) => this.#receive(root, method, params));
     const browser = { ...running, root };
     this.#browser = browser;
@@ -148,7 +148,7 @@ export class Windows {
     const expected = this.#expected;
     if (expected && (expected.name === null || expected.name === request?.windowName)) {
       this.#expected = null;
-      expected.window.attach(place, expected.opener);
+      expected.window.attach(place, expected.opener, expected.name === null && this.#browser!.hasPlace);
       expected.arrived.resolve();
     } else if (opener && request && isBlank(request.url) && opener.options.childWindows?.test(request.windowName)) {
       this.#adopt(place, opener, request.windowFeatures);

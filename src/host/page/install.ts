@@ -38,8 +38,8 @@ export function installPage(config: PageConfig): void {
         reportError(error);
       }
     };
-    const receive = (messages: Incoming[]) => {
-      for (const message of messages) {
+    const receive = (text: string) => {
+      for (const message of JSON.parse(text) as Incoming[]) {
         if (typeof message[0] === "string") {
           const [channel, payload] = message;
           const group = listeners.get(channel);
