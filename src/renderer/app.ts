@@ -98,7 +98,7 @@ export interface ThreadsController {
 
 export interface ProjectsController {
   openFromFolder(): Promise<void>;
-  /** Open their dialogs; without a default project directory, the settings in their place. */
+  /** Open their dialogs; without a default project directory, the user is asked for it first. */
   startNew(): Promise<void>;
   startImport(): Promise<void>;
   createNew(request: { name: string; monorepo: boolean; templateIds: string[] }): Promise<void>;

@@ -101,20 +101,23 @@ test("a folder that is a project already is opened, and restored from the archiv
   expect(sent("projects:create")).toEqual([]);
 });
 
-test("without a default project directory the settings open, and nothing is made", async () => {
-  await app.projects.startNew();
-  expect(dialog()).toEqual({ kind: "newProject" });
-  app.stores.dialog.set({ open: null });
+test("the folder for new projects is asked for once, and nothing is made without it", async () => {
   world.settings.defaultProjectDirectory = " ";
   await app.load.settings();
+  bridge.answer({ projects: { pickPath: () => null } });
   await app.projects.startNew();
-  await app.projects.startImport();
   expect(dialog()).toBeNull();
-  await expect(app.projects.createNew(newProject)).rejects.toThrow(
-    "Set a default project directory in Settings first.",
-  );
-  expect(sent("settings:openWindow")).toHaveLength(3);
+  await expect(app.projects.createNew(newProject)).rejects.toThrow(Refusal);
   expect(sent("projects:createInDirectory")).toEqual([]);
+
+  bridge.answer({ projects: { pickPath: () => "/work" } });
+  await app.projects.startImport();
+  await app.projects.startNew();
+  expect(dialog()).toEqual({ kind: "newProject" });
+  expect(askConfirm).toHaveBeenCalledTimes(3);
+  expect(sent("settings:set")).toEqual([{ defaultProjectDirectory: "/work" }]);
+  await app.projects.createNew(newProject);
+  expect(sent("projects:createInDirectory")).toMatchObject([{ parentDir: "/work" }]);
 });
 
 const draft = (change: Partial<ProjectSettingsDraft> = {}): ProjectSettingsDraft => ({

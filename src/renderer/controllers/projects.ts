@@ -10,27 +10,35 @@ import type { Dialog } from "../state/stores.ts";
 import { joinCalls } from "./joinCalls.ts";
 import { Refusal } from "./refusal.ts";
 
-const NO_DIRECTORY = "Set a default project directory in Settings first.";
-
 export function createProjects(app: App): ProjectsController {
   const { api, stores } = app;
   const { catalog, selection } = stores;
   const projectOf = (id: string) => catalog.get().projects.find((project) => project.id === id);
-  const defaultDirectory = () => stores.settings.get().current.defaultProjectDirectory.trim();
-  const openAppSettings = () => app.report("Open settings window failed: ", api.settings.openWindow());
   let lastOpened = 0;
 
-  async function startIn(dialog: Dialog) {
-    if (defaultDirectory()) return stores.dialog.set({ open: dialog });
-    app.log(NO_DIRECTORY);
-    await openAppSettings();
+  /** The folder that new projects and clones are made in. The first time, the user is asked for it. */
+  async function projectDirectory(): Promise<string | undefined> {
+    const known = stores.settings.get().current.defaultProjectDirectory.trim();
+    if (known) return known;
+    const agreed = await askConfirm({
+      title: "Where do your projects live?",
+      message: "New projects and clones are made in one folder. Choose it once; it is kept in the settings.",
+      confirmLabel: "Choose Folder",
+    });
+    const chosen = agreed && (await api.projects.pickPath());
+    if (!chosen) return undefined;
+    stores.settings.set({ current: await api.settings.set({ defaultProjectDirectory: chosen }) });
+    return chosen;
   }
 
-  function requireDirectory(): string {
-    const directory = defaultDirectory();
-    if (directory) return directory;
-    void openAppSettings();
-    throw new Refusal(NO_DIRECTORY);
+  async function startIn(dialog: Dialog) {
+    if (await projectDirectory()) stores.dialog.set({ open: dialog });
+  }
+
+  async function requireDirectory(): Promise<string> {
+    const directory = await projectDirectory();
+    if (!directory) throw new Refusal("Set a default project directory in Settings first.");
+    return directory;
   }
 
   /**
@@ -72,7 +80,7 @@ export function createProjects(app: App): ProjectsController {
 
     createNew: joinCalls(async ({ name: typed, monorepo, templateIds }) => {
       const { workspaceId } = selection.get();
-      const parentDir = requireDirectory();
+      const parentDir = await requireDirectory();
       const name = sanitizeProjectName(typed);
       if (!name) throw new Refusal("Project name is required and cannot contain path separators.");
       if (!monorepo && templateIds.length > 1) throw new Refusal("Select only one template when Monorepo is off.");
@@ -100,7 +108,7 @@ export function createProjects(app: App): ProjectsController {
       const { workspaceId } = selection.get();
       const url = typed.trim();
       if (!isGitRemoteUrl(url)) throw new Refusal("Paste a valid git repository URL to clone.");
-      requireDirectory();
+      await requireDirectory();
       await open(await api.projects.cloneFromGitUrl({ url }), workspaceId);
     }),
 
