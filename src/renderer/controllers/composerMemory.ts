@@ -3,6 +3,7 @@ import { type ComposerDraft, EMPTY_DRAFT, EMPTY_THREAD, type QueuedPrompt } from
 
 const WRITE_DELAY = 250;
 const STORE = "composer";
+const LATE = "vantorel.lateDrafts";
 
 /** A draft, field by field, and the queue: each is written only when it has changed, images above all. */
 interface Kept extends ComposerDraft {
@@ -45,8 +46,12 @@ export async function rememberComposer({ stores }: App): Promise<void> {
       else transaction.objectStore(STORE).put(value, key);
     }
     changed.clear();
-    // Without waiting: the page may be on its way out.
-    transaction.commit();
+  }
+
+  /** A page on its way out can't wait for a database. */
+  function leave() {
+    const late = [...changed.values()].map((key) => [key, latest(key)]);
+    if (late.length > 0) localStorage.setItem(LATE, JSON.stringify(late));
   }
 
   function note(...key: Key) {
@@ -57,13 +62,17 @@ export async function rememberComposer({ stores }: App): Promise<void> {
   async function restore() {
     const store = database.transaction(STORE).objectStore(STORE);
     const [keys, values] = await Promise.all([settled(store.getAllKeys()), settled(store.getAll())]);
+    const late: [Key, never][] = JSON.parse(localStorage.getItem(LATE) ?? "[]");
+    localStorage.removeItem(LATE);
     const known = new Set(catalog.get().threads.map((thread) => thread.id));
     const found = new Map<string, Partial<Kept>>();
-    for (const [index, key] of (keys as Key[]).entries()) {
-      const [id, field] = key;
-      if (known.has(id)) found.set(id, { ...found.get(id), [field]: values[index] });
-      else note(...key);
+    const entries = [...(keys as Key[]).map((key, index) => [key, values[index]] as const), ...late];
+    for (const [[id, field], value] of entries) {
+      if (known.has(id)) found.set(id, { ...found.get(id), [field]: value ?? NOTHING[field] });
     }
+    // What has gone with its thread is deleted, what came late is written.
+    for (const [key] of entries) if (!known.has(key[0])) note(...key);
+    for (const [key] of late) note(...key);
     for (const [id, kept] of found) giveBack(id, { ...NOTHING, ...kept });
   }
 
@@ -88,7 +97,7 @@ export async function rememberComposer({ stores }: App): Promise<void> {
       if (now[id] !== before[id] && now[id]!.queue !== (before[id] ?? EMPTY_THREAD).queue) note(id, "queue");
     }
   });
-  addEventListener("pagehide", write);
+  addEventListener("pagehide", leave);
 
   if (catalog.get().loaded) return restore();
   await new Promise<void>((resolve) => {
