@@ -42,7 +42,7 @@ async function openWindow(host: DesktopHost): Promise<HostWindow> {
 }
 
 /** The same browser by itself, with the fewest switches that give an app window. */
-async function emptyAppWindow(folder: string): Promise<number> {
+export async function emptyAppWindow(folder: string): Promise<number> {
   const start = performance.now();
   const args = ["--app=data:text/html,<p>ready</p>", "--remote-debugging-pipe", "--no-first-run"];
   if (process.getuid?.() === 0) args.push("--no-sandbox", "--test-type");

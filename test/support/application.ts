@@ -13,6 +13,7 @@ import { type ChildProcess, spawn } from "node:child_process";
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import type { Browser, Page } from "playwright-core";
 import { createDesktopApi, type DesktopApi } from "../../src/shared/bridge.ts";
 import { createCodexHome } from "./codexHome.ts";
@@ -37,8 +38,8 @@ export interface RunningApplication {
   output(): string;
   /** Ends the core as Ctrl+C does and answers its exit code; data and model stay, for `reopen`. */
   quit(): Promise<number | null>;
-  /** Starts the core anew on the same data. */
-  reopen(): Promise<void>;
+  /** Starts the core anew on the same data; measurements leave it alone for a while. */
+  reopen(options?: { lookAfterMs?: number }): Promise<void>;
   /** Ends everything and removes the data. */
   close(): Promise<void>;
 }
@@ -71,11 +72,12 @@ export async function startApplication({ script = [] as ModelScript } = {}): Pro
       },
     }),
 
-    async reopen() {
+    async reopen({ lookAfterMs = 0 } = {}) {
       rmSync(join(dataDir, "browser", "DevToolsActivePort"), { force: true });
       const core = spawn(process.execPath, [main], { env, stdio: ["ignore", "pipe", "pipe"] });
       for (const stream of [core.stdout, core.stderr]) stream.on("data", (text) => (output += text));
       application.core = core;
+      await sleep(lookAfterMs);
       application.browser = await connectToWindows(dataDir);
       application.page = await findWindow(application.browser, "bootSplash");
       await application.page.waitForSelector("#boot-splash", { state: "detached" });

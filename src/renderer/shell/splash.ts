@@ -8,7 +8,11 @@ export function endSplash(): void {
   if (!splash) return;
   setTimeout(
     () => {
-      requestAnimationFrame(() => splash.classList.add("is-hidden"));
+      requestAnimationFrame(() => {
+        splash.classList.add("is-hidden");
+        // From here on the window can be used; measurements look for it.
+        performance.mark("usable");
+      });
       setTimeout(() => splash.remove(), FADE_MS);
     },
     Math.max(0, MIN_VISIBLE_MS - performance.now()),
