@@ -71,12 +71,15 @@ export function writePrompt({ text, attachments }: ComposerDraft, mentionable: M
   return { words, prompt };
 }
 
+/** By its first line the timeline knows that the prompt repeats a plan that stands above it. */
+export const PLAN_PROMPT_START = "Implement this plan now in coding mode.";
+
 export function planPrompt({ markdown, summary }: Plan): string {
   const text = markdown || summary;
   // A plan may hold code of its own.
   const fence = "`".repeat(Math.max(3, ...(text.match(/`+/g) ?? []).map((run) => run.length + 1)));
   return [
-    "Implement this plan now in coding mode.",
+    PLAN_PROMPT_START,
     "Execute end-to-end, run relevant validation/tests, and summarize exactly what changed.",
     "",
     "Plan:",

@@ -6,6 +6,7 @@ import { parseOrchestrationCompletion } from "../../shared/subthreads.ts";
 import type { AssistantContentSegment } from "../../shared/timeline/segments.ts";
 import { Button, classes, IconButton, Markdown, tooltip } from "../../ui/index.ts";
 import { useApp } from "../app.ts";
+import { PLAN_PROMPT_START } from "../composer/prompt.ts";
 import { isStored } from "./entries.ts";
 import { PlanCard } from "./PlanCard.tsx";
 import { segmentsOf } from "./plans.ts";
@@ -49,6 +50,7 @@ function Prompt({ message }: { message: MessageEvent }) {
   if (completion) return <ResultsCard completion={completion} />;
   const { attachments = [] } = message;
   const { text, paths } = splitReferencedFiles(message.content);
+  const unnamed = paths.filter((path) => !text.includes(`@${path}`));
   return (
     <div className="prompt">
       {canFork && isStored(message) && (
@@ -64,7 +66,7 @@ function Prompt({ message }: { message: MessageEvent }) {
       <div className="prompt-bubble">
         {text && <PromptText text={text} />}
         {attachments.length > 0 && <Images images={attachments} />}
-        {paths.length > 0 && <Files paths={paths} />}
+        {unnamed.length > 0 && <Files paths={unnamed} />}
       </div>
     </div>
   );
@@ -75,10 +77,11 @@ const longPrompt = { lines: 16, characters: 1500 };
 
 function PromptText({ text }: { text: string }) {
   const [whole, setWhole] = useState(false);
-  const isLong = text.length > longPrompt.characters || text.split("\n").length > longPrompt.lines;
+  const isPlan = text.startsWith(PLAN_PROMPT_START);
+  const isLong = isPlan || text.length > longPrompt.characters || text.split("\n").length > longPrompt.lines;
   return (
     <>
-      <p className={classes(isLong && !whole && "is-cut")}>{text}</p>
+      <p className={classes(isLong && !whole && "is-cut")}>{isPlan && !whole ? PLAN_PROMPT_START : text}</p>
       {isLong && (
         <Button size="small" kind="quiet" onClick={() => setWhole(!whole)}>
           {whole ? "Show less" : "Show all"}
