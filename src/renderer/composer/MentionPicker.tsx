@@ -1,52 +1,53 @@
 import { File, Sparkles } from "lucide-react";
 import type { ReactNode } from "react";
+import type { SkillInfo } from "../../shared/records/index.ts";
 import { lastPathSegment } from "../../shared/text.ts";
 import { classes, Popover, VirtualList } from "../../ui/index.ts";
 
 const ROW_HEIGHT = 30;
 
-/** One thing that can be mentioned. */
-export interface Suggestion {
-  kind: "file" | "skill";
-  /** What is written behind the marker. */
-  text: string;
-  description: string;
-}
+/** A file by its path, or a skill. */
+export type Mentioned = string | SkillInfo;
 
-export const suggestFile = (path: string): Suggestion => ({
-  kind: "file",
-  text: path,
-  description: path.slice(0, -lastPathSegment(path).length - 1),
-});
+/** What is written behind the marker. */
+export const mentionName = (match: Mentioned): string => (typeof match === "string" ? match : match.name);
+
+/** A file's name and folder, a skill's name and purpose. */
+function describe(match: Mentioned): [name: string, description: string] {
+  if (typeof match !== "string") return [match.name, match.description];
+  const name = lastPathSegment(match);
+  return [name, match.slice(0, -name.length - 1)];
+}
 
 interface MentionPickerProps {
   /** The text box, which keeps the focus and the keys. */
   anchor: Element;
-  count: number;
-  suggestionAt(index: number): Suggestion;
+  matches: readonly Mentioned[];
   activeIndex: number;
   onPick(index: number): void;
   onClose(): void;
 }
 
 export function MentionPicker(props: MentionPickerProps) {
-  const { anchor, count, suggestionAt, activeIndex, onPick, onClose } = props;
+  const { anchor, matches, activeIndex, onPick, onClose } = props;
 
   function row(index: number): ReactNode {
-    const { kind, text, description } = suggestionAt(index);
+    const match = matches[index]!;
+    const isFile = typeof match === "string";
+    const [name, description] = describe(match);
     return (
       // biome-ignore lint/a11y/useFocusableInteractive: the text box keeps the focus and names the active row
       // biome-ignore lint/a11y/useKeyWithClickEvents: the keys are pressed in the text box
       <div
-        key={text}
+        key={isFile ? match : match.path}
         id={`mention-${index}`}
         role="option"
         aria-selected={index === activeIndex}
         className={classes("mention-row", index === activeIndex && "is-active")}
         onClick={() => onPick(index)}
       >
-        {kind === "file" ? <File /> : <Sparkles />}
-        <span className="mention-name">{kind === "file" ? lastPathSegment(text) : text}</span>
+        {isFile ? <File /> : <Sparkles />}
+        <span className="mention-name">{name}</span>
         <span className="mention-description">{description}</span>
       </div>
     );
@@ -65,8 +66,8 @@ export function MentionPicker(props: MentionPickerProps) {
       // A press must not take the focus from the text box.
       onMouseDown={(event) => event.preventDefault()}
     >
-      <div style={{ height: count * ROW_HEIGHT }} className="mention-list">
-        <VirtualList count={count} rowHeight={ROW_HEIGHT} renderRow={row} activeIndex={activeIndex} />
+      <div style={{ height: matches.length * ROW_HEIGHT }} className="mention-list">
+        <VirtualList count={matches.length} rowHeight={ROW_HEIGHT} renderRow={row} activeIndex={activeIndex} />
       </div>
     </Popover>
   );

@@ -4,9 +4,10 @@ import { useApp } from "../app.ts";
 import { runCommandKey } from "../input/commands.ts";
 import { isEditableTarget } from "../input/editable.ts";
 import { isMacOS } from "../input/platform.ts";
+import { threadsById } from "../state/lookups.ts";
 import { useSlice } from "../state/store.ts";
 import { paintMentions } from "./highlight.ts";
-import { MentionPicker, suggestFile } from "./MentionPicker.tsx";
+import { type Mentioned, MentionPicker, mentionName } from "./MentionPicker.tsx";
 import { matchFiles, matchSkills } from "./matches.ts";
 import { mentionableIn } from "./mentionable.ts";
 import { findMentions } from "./prompt.ts";
@@ -91,17 +92,15 @@ export function PromptText({ threadId, placeholder }: { threadId: string | null;
     };
   }, [app]);
 
-  const projectId = useSlice(stores.selection, (selection) => selection.projectId);
+  const projectId = useSlice(stores.catalog, ({ threads }) => threadsById(threads).get(threadId ?? "")?.projectId);
   const files = useSlice(stores.projects, (projects) => projects[projectId ?? ""]?.files);
-  const isFile = mention?.marker === "@";
-  const matches = useMemo(() => {
+  const matches = useMemo((): Mentioned[] => {
     if (!mention) return [];
+    const { marker, query } = mention;
     const found =
-      mention.marker === "@"
-        ? matchFiles(files ?? [], mention.query)
-        : matchSkills(mentionableIn(stores, threadId).skills, mention.query).map((skill) => skill.name);
+      marker === "@" ? matchFiles(files ?? [], query) : matchSkills(mentionableIn(stores, threadId).skills, query);
     // Written out already: Enter sends.
-    return found.length === 1 && found[0]!.toLowerCase() === mention.query.toLowerCase() ? [] : found;
+    return found.length === 1 && mentionName(found[0]!).toLowerCase() === query.toLowerCase() ? [] : found;
   }, [mention, files, stores, threadId]);
   const activeIndex = Math.min(active, matches.length - 1);
 
@@ -125,30 +124,34 @@ export function PromptText({ threadId, placeholder }: { threadId: string | null;
   }
 
   function pick(index: number) {
-    const name = matches[index];
+    const match = matches[index];
     const box = area.current!;
-    if (!mention || !name || !threadId) return;
-    if (isFile) app.composer.mentionFile(threadId, name);
+    if (!mention || !match || !threadId) return;
+    if (typeof match === "string") app.composer.mentionFile(threadId, match);
     const gap = /^\s/.test(box.value.slice(mention.end)) ? "" : " ";
     box.focus();
-    typeOver(box, mention.start, mention.end, mention.marker + name + gap);
+    typeOver(box, mention.start, mention.end, mention.marker + mentionName(match) + gap);
   }
 
-  function press(event: KeyboardEvent) {
-    const { key, shiftKey, altKey, nativeEvent } = event;
-    if (nativeEvent.isComposing) return;
-    const letter = key.toLowerCase();
-    const isCommand = (isMacOS ? event.metaKey : event.ctrlKey) && !altKey;
-    if (isCommand && shiftKey && letter === "p") app.composer.setOptions({ collaborationMode: "plan" });
-    else if (isCommand && !shiftKey && !event.repeat && runCommandKey(app, letter)) {
-      // Done.
-    } else if (matches.length > 0 && key === "ArrowDown") setActive((activeIndex + 1) % matches.length);
-    else if (matches.length > 0 && key === "ArrowUp") setActive((activeIndex || matches.length) - 1);
-    else if (matches.length > 0 && !shiftKey && (key === "Tab" || key === "Enter")) pick(activeIndex);
-    else if (key === "Enter" && !shiftKey) {
-      if (!event.repeat) void app.composer.send();
-    } else return;
-    event.preventDefault();
+  /** Whether the key was for the composer, not for the text. */
+  function take({ key, metaKey, ctrlKey, shiftKey, altKey, repeat }: KeyboardEvent): boolean {
+    if ((isMacOS ? metaKey : ctrlKey) && !altKey) {
+      if (shiftKey && key.toLowerCase() === "p") {
+        app.composer.setOptions({ collaborationMode: "plan" });
+        return true;
+      }
+      if (!shiftKey && !repeat && runCommandKey(app, key)) return true;
+    }
+    if (matches.length > 0) {
+      if (key === "ArrowDown") setActive((activeIndex + 1) % matches.length);
+      else if (key === "ArrowUp") setActive((activeIndex || matches.length) - 1);
+      else if (!shiftKey && (key === "Tab" || key === "Enter")) pick(activeIndex);
+      else return false;
+      return true;
+    }
+    if (key !== "Enter" || shiftKey) return false;
+    if (!repeat) void app.composer.send();
+    return true;
   }
 
   return (
@@ -173,7 +176,7 @@ export function PromptText({ threadId, placeholder }: { threadId: string | null;
           onFocus={() => {
             closedAt.current = -1;
           }}
-          onKeyDown={press}
+          onKeyDown={(event) => !event.nativeEvent.isComposing && take(event) && event.preventDefault()}
           onCompositionStart={(event) => event.currentTarget.parentElement!.classList.add("is-composing")}
           onCompositionEnd={(event) => event.currentTarget.parentElement!.classList.remove("is-composing")}
           onPaste={(event) => {
@@ -187,14 +190,8 @@ export function PromptText({ threadId, placeholder }: { threadId: string | null;
       {matches.length > 0 && (
         <MentionPicker
           anchor={area.current!.closest(".composer-box")!}
-          count={matches.length}
+          matches={matches}
           activeIndex={activeIndex}
-          suggestionAt={(index) => {
-            const name = matches[index]!;
-            if (isFile) return suggestFile(name);
-            const skill = mentionableIn(stores, threadId).skills.find((one) => one.name === name);
-            return { kind: "skill", text: name, description: skill?.description ?? "" };
-          }}
           onPick={pick}
           onClose={close}
         />

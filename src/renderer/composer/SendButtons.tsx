@@ -17,6 +17,12 @@ export function SendButtons({ threadId }: { threadId: string | null }) {
   );
   const canSteer = useCanSteer();
 
+  /** The next words are written right away. */
+  const backToText = (work: () => Promise<void>) => () => {
+    app.composer.focus();
+    void work();
+  };
+
   if (!isRunning && !isSending) {
     return (
       <Button
@@ -24,7 +30,7 @@ export function SendButtons({ threadId }: { threadId: string | null }) {
         className="send-button"
         aria-label="Send prompt"
         disabled={isEmpty}
-        onClick={() => void app.composer.send()}
+        onClick={backToText(app.composer.send)}
         {...tooltip("Send Prompt", "Submit this prompt to the selected thread.", "Enter", "above")}
       >
         Send
@@ -40,7 +46,7 @@ export function SendButtons({ threadId }: { threadId: string | null }) {
         <Button
           className={look}
           aria-label="Steer active run"
-          onClick={() => void app.composer.steer()}
+          onClick={backToText(app.composer.steer)}
           {...tooltip("Steer Active Run", "Inject this prompt into the currently running turn.", undefined, "above")}
         >
           <CornerUpRight />
@@ -50,7 +56,7 @@ export function SendButtons({ threadId }: { threadId: string | null }) {
       <Button
         className={look}
         aria-label="Queue prompt"
-        onClick={() => void app.composer.send()}
+        onClick={backToText(app.composer.send)}
         {...tooltip(
           "Queue Prompt",
           "Add this prompt to the queue while the agent is running.",

@@ -23,6 +23,7 @@ export function Toolbar({ threadId }: { threadId: string | null }) {
   const { composer, stores } = app;
   const row = useRef<HTMLDivElement>(null);
   const [menu, setMenu] = useState<OpenMenu | null>(null);
+  // What `optionsOf` answers from.
   useSlice(stores.settings, (settings) => settings.current);
   useRecord(stores.drafts, threadId, (draft) => draft.options);
   const harnessId = useSlice(stores.catalog, () => app.selection.harnessId());

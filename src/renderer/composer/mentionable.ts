@@ -1,4 +1,5 @@
 import type { SkillInfo } from "../../shared/records/index.ts";
+import { threadsById } from "../state/lookups.ts";
 import type { Stores } from "../state/stores.ts";
 import type { Mentionable } from "./prompt.ts";
 
@@ -18,7 +19,7 @@ function offeredSkills(own: readonly SkillInfo[], shared: readonly SkillInfo[]):
 }
 
 export function mentionableIn({ catalog, drafts, projects, settings }: Stores, threadId: string | null): Mentionable {
-  const thread = catalog.get().threads.find(({ id }) => id === threadId);
+  const thread = threadsById(catalog.get().threads).get(threadId ?? "");
   const project = projects.of(thread?.projectId);
   return {
     skills: offeredSkills(project.skills ?? NOTHING, settings.get().appSkills),

@@ -4,6 +4,7 @@ import type { ComposerOptions } from "../../shared/records/index.ts";
 import type { App, ComposerController, ComposerView } from "../app.ts";
 import { mentionableIn } from "../composer/mentionable.ts";
 import { planPrompt, writePrompt } from "../composer/prompt.ts";
+import { threadsById } from "../state/lookups.ts";
 import { createAnswers } from "./composerAnswers.ts";
 import { createImages } from "./composerImages.ts";
 import { rememberComposer } from "./composerMemory.ts";
@@ -56,7 +57,7 @@ export function createComposer(app: App): ComposerController {
     optionsOf(threadId) {
       const chosen = drafts.of(threadId).options;
       if (chosen) return chosen;
-      const thread = catalog.get().threads.find(({ id }) => id === threadId);
+      const thread = threadsById(catalog.get().threads).get(threadId ?? "");
       const { current } = settings.get();
       return getDefaultComposerOptions(current, thread ? resolveHarnessId(thread) : current.defaultHarnessId);
     },
@@ -124,6 +125,7 @@ export function createComposer(app: App): ComposerController {
       if (!threadId) return;
       if (threads.of(threadId).runStatus !== "running") return controller.send();
       const taken = await take(threadId);
+      if (taken) app.conversation.scrollToEnd();
       if (taken && !(await queue.steer(threadId, taken.prompt, "Steer failed"))) taken.giveBack();
     },
 

@@ -30,33 +30,41 @@ export async function rememberComposer({ stores }: App): Promise<void> {
   const { catalog, drafts, threads } = stores;
   const database = await openDatabase();
   const changed = new Map<string, Key>();
-  let timer: ReturnType<typeof setTimeout> | undefined;
+  let isWaiting = false;
 
   const latest = ([id, field]: Key) => (field === "queue" ? threads.of(id).queue : drafts.of(id)[field]);
 
   function write() {
-    clearTimeout(timer);
-    timer = undefined;
-    if (changed.size === 0) return;
+    isWaiting = false;
+    const batch = [...changed.values()].map((key) => ({ key, value: latest(key) }));
     const transaction = database.transaction(STORE, "readwrite");
-    for (const key of changed.values()) {
-      const value = latest(key);
+    for (const { key, value } of batch) {
       const isEmpty = !value || (value as { length?: number }).length === 0;
       if (isEmpty) transaction.objectStore(STORE).delete(key);
       else transaction.objectStore(STORE).put(value, key);
     }
-    changed.clear();
+    transaction.oncomplete = () => {
+      for (const { key, value } of batch) if (latest(key) === value) changed.delete(key.join());
+    };
   }
 
-  /** A page on its way out can't wait for a database. */
+  /** A page on its way out can't wait for a database. Images may be more than the small storage holds. */
   function leave() {
-    const late = [...changed.values()].map((key) => [key, latest(key)]);
-    if (late.length > 0) localStorage.setItem(LATE, JSON.stringify(late));
+    const late = [...changed.values()].map((key) => [key, latest(key)] as const);
+    for (const some of [late, late.filter(([[, field]]) => field === "text")]) {
+      try {
+        if (some.length > 0) localStorage.setItem(LATE, JSON.stringify(some));
+        return;
+      } catch {
+        // Once more with the words alone.
+      }
+    }
   }
 
   function note(...key: Key) {
     changed.set(key.join(), key);
-    timer ??= setTimeout(write, WRITE_DELAY);
+    if (!isWaiting) setTimeout(write, WRITE_DELAY);
+    isWaiting = true;
   }
 
   async function restore() {

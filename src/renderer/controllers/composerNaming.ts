@@ -1,5 +1,6 @@
 import type { ComposerOptions } from "../../shared/records/index.ts";
 import type { App } from "../app.ts";
+import { threadsById } from "../state/lookups.ts";
 
 const hasDefaultTitle = (title: string | undefined) => title?.trim().toLowerCase() === "new thread";
 
@@ -9,7 +10,7 @@ const hasDefaultTitle = (title: string | undefined) => title?.trim().toLowerCase
  */
 export function createNaming(app: App) {
   const { api, stores } = app;
-  const threadOf = (id: string) => stores.catalog.get().threads.find((thread) => thread.id === id);
+  const threadOf = (id: string) => threadsById(stores.catalog.get().threads).get(id);
   const wantsTitle = (id: string) =>
     stores.settings.get().current.autoRenameThreadTitles !== false && hasDefaultTitle(threadOf(id)?.title);
   const wantsLabel = (id: string) => !stores.threads.of(id).label?.trim();
