@@ -90,7 +90,9 @@ function InstallOutput() {
   const lines = useSlice(stores.readiness, (state) => state.setupLines);
   const end = useRef<HTMLDivElement>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: follows new lines
-  useEffect(() => end.current?.scrollIntoView({ block: "end" }), [lines]);
+  useEffect(() => {
+    end.current?.scrollIntoView({ block: "end" });
+  }, [lines]);
   if (lines.length === 0) return null;
   return (
     <section className="install-output">

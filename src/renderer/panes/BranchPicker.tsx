@@ -69,7 +69,6 @@ function Picker({ projectId, busy }: { projectId: string | null; busy: boolean }
           aria-label="Branches"
           anchor={anchor}
           side="above"
-          align="end"
           className="branch-picker"
           onClose={() => setAnchor(null)}
         >

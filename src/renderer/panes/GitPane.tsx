@@ -65,13 +65,22 @@ function GitHeader({ snapshot, hasProject }: { snapshot: GitSnapshot | undefined
 }
 
 function NoRepository() {
-  const { stores } = useApp();
+  const { git, stores } = useApp();
+  const busy = useSlice(stores.git, (work) => work.busy);
   const projectId = useSlice(stores.selection, (selection) => selection.projectId);
   const known = useRecord(stores.projects, projectId, (project) => Boolean(project.git));
   if (!projectId) return <EmptyState icon={<GitBranch />} title="Select a project to view git state." />;
   if (!known) return <EmptyState icon={<Spinner />} title="Reading git state..." />;
   return (
-    <EmptyState icon={<GitBranch />} title="This project is not a git repository." action={<BranchPicker />}>
+    <EmptyState
+      icon={<GitBranch />}
+      title="This project is not a git repository."
+      action={
+        <Button kind="primary" busy={busy === "init"} disabled={busy !== null} onClick={() => void git.init()}>
+          Initialize git
+        </Button>
+      }
+    >
       With one, you see what agents change, and can take it back.
     </EmptyState>
   );
@@ -167,7 +176,8 @@ function Repository({ projectId, snapshot }: { projectId: string; snapshot: GitS
                   <>
                     <Button
                       size="small"
-                      kind="danger"
+                      kind="quiet"
+                      className="git-discard"
                       disabled={locked}
                       {...tooltip("Discard all unstaged changes")}
                       onClick={() => void git.discardUnstaged()}
@@ -244,10 +254,11 @@ function SharedHistory({ projectId }: { projectId: string }) {
           {commits.map(({ hash, date, summary, refs }) => (
             <li key={hash}>
               <span className="git-history-when">
-                <code>{hash}</code> {date}
+                <code>{hash}</code>
+                {date}
+                {refs && <Badge>{refs}</Badge>}
               </span>
-              <span>{summary}</span>
-              {refs && <Badge>{refs}</Badge>}
+              {summary}
             </li>
           ))}
         </ol>

@@ -123,7 +123,9 @@ function Page({ url, onView }: { url: string; onView(view: EmbeddedView | null):
     };
   }, [onView]);
 
-  useEffect(() => view?.load(url), [view, url]);
+  useEffect(() => {
+    view?.load(url);
+  }, [view, url]);
 
   useEffect(() => {
     if (failures === 0) return;

@@ -76,7 +76,12 @@ export function BranchList({ branches, disabled, onPick }: BranchListProps) {
       )}
       <footer>
         {exact || (name && !/\s/.test(name)) ? (
-          <Button kind="quiet" disabled={disabled || exact?.isCurrent} onClick={() => onPick(name)}>
+          <Button
+            kind="quiet"
+            className="branch-list-pick"
+            disabled={disabled || exact?.isCurrent}
+            onClick={() => onPick(name)}
+          >
             {exact
               ? exact.isCurrent
                 ? "Already on this branch"

@@ -1,7 +1,7 @@
 import type { ReactNode } from "react";
-import { unquotePath } from "../../../shared/git.ts";
 import type { GitFileStatus } from "../../../shared/records/index.ts";
 import { DiffBlock, Spinner } from "../../../ui/index.ts";
+import { PathLabel } from "./PathLabel.tsx";
 import "./git.css";
 
 export interface DiffViewProps {
@@ -19,7 +19,7 @@ export function DiffView({ file, text, error, children }: DiffViewProps) {
   return (
     <section className="git-diff" aria-label="Diff">
       <header>
-        <h3 title={file && unquotePath(file.path)}>{file ? unquotePath(file.path) : "Working tree"}</h3>
+        <h3>{file ? <PathLabel path={file.path} /> : "Working tree"}</h3>
         {children}
       </header>
       {text ? (

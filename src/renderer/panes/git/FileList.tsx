@@ -1,6 +1,7 @@
 import { isConflictFile, unquotePath } from "../../../shared/git.ts";
 import type { GitFileStatus } from "../../../shared/records/index.ts";
 import { Button, classes, VirtualList } from "../../../ui/index.ts";
+import { PathLabel } from "./PathLabel.tsx";
 import "./git.css";
 
 const ROW_HEIGHT = 28;
@@ -25,22 +26,19 @@ export function FileList({ files, side, selected, onSelect, action }: FileListPr
         renderRow={(index) => {
           const file = files[index]!;
           const { path } = file;
-          const [, folder, name] = /^(.*\/)?([^/]+\/?)$/s.exec(unquotePath(path)) ?? [];
           const state = stateOf(file, side);
           return (
             <div key={path} className={classes("git-file", path === selected && "is-selected")}>
               <button
                 type="button"
-                className="git-file-path"
-                title={unquotePath(path)}
+                className="git-file-select"
                 aria-current={path === selected || undefined}
                 onClick={() => onSelect(path)}
               >
-                <span className={classes("git-file-state", `is-${state.tone}`)} title={state.name} aria-hidden="true">
+                <span className={`git-file-state is-${state.tone}`} title={state.name} aria-hidden="true">
                   {state.letter}
                 </span>
-                <span className="git-file-folder">{folder}</span>
-                <span className="git-file-name">{name}</span>
+                <PathLabel path={path} />
               </button>
               {action && (
                 <Button
