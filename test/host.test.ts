@@ -1,10 +1,11 @@
+import { spawn } from "node:child_process";
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Browser, Page } from "playwright-core";
-import { afterAll, afterEach, beforeAll, describe, expect, test } from "vitest";
+import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from "vitest";
 import { createDesktopHost } from "../src/host/host.ts";
 import type { EmbeddedView } from "../src/host/page/api.ts";
 import type { DesktopHost, HostWindow, WindowOptions } from "../src/host/types.ts";
@@ -183,6 +184,10 @@ describe("what a window shows", () => {
     await window.load({ html: "<script>window.add = async (a, b) => a + b</script>" });
     expect(await window.call("add", 1, "\u2028'\"")).toBe("1\u2028'\"");
     await expect(window.call("nothing")).rejects.toThrow("no function nothing");
+    const slowSite = await serveSite(() => {});
+    const loading = window.load({ devServerUrl: slowSite });
+    setTimeout(() => window.close(), 100);
+    await expect(loading).rejects.toThrow("closed");
   });
 
   test("blank windows of known names are written by their opener; other addresses go to the browser", async () => {
@@ -335,10 +340,11 @@ describe("starting and ending", () => {
     const second = createDesktopHost({ appName: "X", version: "1", resourcesDir: "", pagesDir, userDataDir: dataDir });
     expect(await second.start()).toBe(false);
     await until(() => activated === 1, "the activation");
-    await first.quit();
-
+    // The next start waits for an ending core.
+    const ended = first.quit();
     const { page: pageAfter } = await openPage(await startHost(dataDir));
     expect(await pageAfter.evaluate(() => localStorage.getItem("draft"))).toBe("text");
+    await ended;
   });
 
   test("the hook runs once however often somebody quits; windows end with it", async () => {
@@ -350,6 +356,33 @@ describe("starting and ending", () => {
     host.onAllWindowsClosed(() => allClosed++);
     await Promise.all([host.quit(), host.quit()]);
     expect([hooks, allClosed, window.closed]).toEqual([1, 0, true]);
+  });
+
+  test("a killed core leaves nothing behind that stops the next", async () => {
+    const dataDir = newDataDir();
+    const script = `
+      import { createDesktopHost } from ${JSON.stringify(join(import.meta.dirname, "../src/host/host.ts"))};
+      const folders = ${JSON.stringify({ resourcesDir: folder, pagesDir, userDataDir: dataDir })};
+      const host = createDesktopHost({ appName: "HostTest", version: "1.0.0", ...folders });
+      await host.start();
+      await host.createWindow(${JSON.stringify(options)}).load({ file: "index.html" });
+      console.log("loaded");`;
+    const core = spawn(process.execPath, ["--input-type=module", "--eval", script], { stdio: ["ignore", "pipe", 2] });
+    await new Promise((resolve) => core.stdout!.once("data", resolve));
+    core.kill("SIGKILL");
+    const { page } = await openPage(await startHost(dataDir));
+    expect(await page.innerText("p")).toBe("the page");
+  });
+
+  test("without a browser it says what to install and ends", async () => {
+    const told = vi.spyOn(console, "error").mockReturnValue();
+    const exit = vi.fn();
+    const folders = { resourcesDir: folder, pagesDir, userDataDir: newDataDir() };
+    const host = createDesktopHost({ appName: "My App", version: "1", ...folders, browser: "/no/browser", exit });
+    expect(await host.start()).toBe(false);
+    expect(exit).toHaveBeenCalledWith(1);
+    expect(told.mock.lastCall![0]).toMatch(/Install .*MY_APP_BROWSER/s);
+    told.mockRestore();
   });
 
   test("after the last window a new one opens again, also when the browser died", async () => {

@@ -6,7 +6,7 @@ import { hasNoDisplay, profileDirFor } from "./chromium/launch.ts";
 import type { Surroundings } from "./chromium/window-page.ts";
 import { Windows, type WindowsOptions } from "./chromium/windows.ts";
 import { pickFolderInWindow } from "./folder-dialog.ts";
-import { lockDataDir } from "./lock.ts";
+import { type DataDirLock, lockDataDir } from "./lock.ts";
 import { openFolder, openUrl } from "./native/open.ts";
 import { pickFolderNatively } from "./native/pick-folder.ts";
 import type { DesktopHost, DesktopHostOptions, HostWindow, RequestHandler, WindowOptions } from "./types.ts";
@@ -40,7 +40,7 @@ class BrowserHost implements DesktopHost {
   readonly #allClosedListeners: (() => void)[] = [];
   readonly #quitHooks: (() => Promise<void>)[] = [];
   #windows: Windows | null = null;
-  #unlock = () => {};
+  #lock: DataDirLock | null = null;
   #quitting: Promise<void> | null = null;
   #picking: Promise<string | null> | null = null;
   #lastCrash = Number.NEGATIVE_INFINITY;
@@ -55,14 +55,13 @@ class BrowserHost implements DesktopHost {
 
   async start(): Promise<boolean> {
     const { appName } = this.#options;
-    const unlock = await lockDataDir(this.userDataDir, () => this.#activate());
-    if (!unlock) return false;
-    this.#unlock = unlock;
+    this.#lock = await lockDataDir(this.userDataDir, () => this.#activate());
+    if (!this.#lock) return false;
     chmodSync(this.userDataDir, 0o700);
     const program = this.#options.browser ?? this.#variable("BROWSER") ?? findBrowser();
     if (!program || !isProgram(program)) {
       console.error(installHint(appName, this.#variableName("BROWSER")));
-      unlock();
+      this.#lock.release();
       this.#exit(1);
       return false;
     }
@@ -165,11 +164,12 @@ class BrowserHost implements DesktopHost {
   };
 
   async #end(): Promise<void> {
+    this.#lock?.stopListening();
     for (const hook of this.#quitHooks) {
       await hook().catch((error) => this.#log("error", "Quitting went on after a failure.", error));
     }
     await this.#windows?.quit();
-    this.#unlock();
+    this.#lock?.release();
     for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.off(signal, this.#onSignal);
     this.#exit(0);
   }

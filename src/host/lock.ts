@@ -13,35 +13,50 @@ function addressFor(dataDir: string): string {
   return inside.length < 100 ? inside : join(tmpdir(), `desktop-${name}.sock`);
 }
 
-/** Asks the core that holds the folder to show itself. It may be just starting, and not listen yet. */
-async function activate(address: string): Promise<void> {
-  for (let attempt = 0; attempt < 20; attempt++) {
-    const reached = await new Promise<boolean>((resolve) => {
-      const socket = connect(address, () => socket.end("activate"));
-      socket.once("error", () => resolve(false));
-      socket.once("close", (failed) => resolve(!failed));
-      socket.resume();
-    });
-    if (reached) return;
-    await new Promise((resolve) => setTimeout(resolve, 100));
+/** Asks the core that holds the folder to show itself. False: nobody listens. */
+function activate(address: string): Promise<boolean> {
+  return new Promise((resolve) => {
+    const socket = connect(address, () => socket.end("activate"));
+    socket.once("error", () => resolve(false));
+    socket.once("close", (failed) => resolve(!failed));
+    socket.resume();
+  });
+}
+
+/** A database opened exclusively is the one file lock that Node.js has on every system. Null: somebody else has it. */
+function tryLock(file: string): DatabaseSync | null {
+  const lock = new DatabaseSync(file);
+  try {
+    lock.exec("PRAGMA locking_mode = EXCLUSIVE; BEGIN EXCLUSIVE");
+    return lock;
+  } catch {
+    lock.close();
+    return null;
   }
 }
 
+export interface DataDirLock {
+  /** From now on another start waits until the folder is free. */
+  stopListening(): void;
+  release(): void;
+}
+
 /**
- * Makes this process the only core on a data folder and answers how to give it up, or null if there is one already:
- * that one has been activated then. The system gives the lock up when a process dies, however that happens.
+ * Makes this process the only core on a data folder, or answers null if there is one already: that one has been
+ * activated then. The system gives the lock up when a process dies, however that happens.
  */
-export async function lockDataDir(dataDir: string, onActivate: () => void): Promise<(() => void) | null> {
+export async function lockDataDir(dataDir: string, onActivate: () => void): Promise<DataDirLock | null> {
   mkdirSync(dataDir, { recursive: true, mode: 0o700 });
   const address = addressFor(dataDir);
-  // A database opened exclusively is the one file lock that Node.js has on every system.
-  const lock = new DatabaseSync(join(dataDir, "running.lock"));
-  try {
-    lock.exec("PRAGMA locking_mode = EXCLUSIVE; BEGIN EXCLUSIVE");
-  } catch {
-    lock.close();
-    await activate(address);
-    return null;
+  const file = join(dataDir, "running.lock");
+  let lock = tryLock(file);
+  // Whoever has the lock and doesn't listen is just starting or just ending.
+  for (let attempt = 0; !lock; attempt++) {
+    if (await activate(address)) return null;
+    if (attempt === 100)
+      throw new Error(`Another process holds ${dataDir} and doesn't answer. End it and start again.`);
+    await new Promise((resolve) => setTimeout(resolve, 100));
+    lock = tryLock(file);
   }
   if (process.platform !== "win32") rmSync(address, { force: true });
   const server = createServer((socket) => {
@@ -54,8 +69,5 @@ export async function lockDataDir(dataDir: string, onActivate: () => void): Prom
     server.listen(address, resolve);
   });
   server.unref();
-  return () => {
-    server.close();
-    lock.close();
-  };
+  return { stopListening: () => server.close(), release: () => lock.close() };
 }

@@ -21,10 +21,16 @@ interface Message {
   sessionId?: string;
 }
 
+interface Waiting {
+  sessionId: string | undefined;
+  resolve(result: never): void;
+  reject(error: Error): void;
+}
+
 /** The browser's DevTools protocol over its pipe: JSON messages, each ended by a zero byte. */
 export class Connection {
   readonly #output: Writable;
-  readonly #waiting = new Map<number, { resolve: (result: never) => void; reject: (error: Error) => void }>();
+  readonly #waiting = new Map<number, Waiting>();
   readonly #sessions = new Map<string, EventListener>();
   #parts: Buffer[] = [];
   #lastId = 0;
@@ -44,7 +50,7 @@ export class Connection {
     if (this.#closed) return Promise.reject(new Error("The browser has been closed."));
     const id = ++this.#lastId;
     return new Promise((resolve, reject) => {
-      this.#waiting.set(id, { resolve, reject });
+      this.#waiting.set(id, { sessionId, resolve, reject });
       this.#output.write(`${JSON.stringify({ id, method, params, sessionId })}\0`);
     });
   }
@@ -53,8 +59,14 @@ export class Connection {
     this.#sessions.set(sessionId, listener);
   }
 
-  forget(sessionId: string): void {
+  /** The session has ended. The browser leaves its open commands without an answer. */
+  end(sessionId: string): void {
     this.#sessions.delete(sessionId);
+    for (const [id, waiting] of this.#waiting) {
+      if (waiting.sessionId !== sessionId) continue;
+      this.#waiting.delete(id);
+      waiting.reject(new Error("The window has been closed."));
+    }
   }
 
   close(): void {

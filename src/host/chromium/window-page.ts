@@ -127,7 +127,6 @@ export class WindowPage {
     if (errorText) throw new Error(errorText);
     // Without a new document there is nothing to wait for: only the fragment has changed.
     if (loaderId && !this.#loaded) await new Promise<void>((resolve) => this.#loadListeners.push(resolve));
-    if ("devServerUrl" in page) this.setTitle(this.#title);
     // Else the back button of a mouse would leave the page.
     this.session.tell("Page.resetNavigationHistory");
   }
@@ -135,7 +134,7 @@ export class WindowPage {
   /** The page is gone for good; whoever waits for it goes on. */
   end(): void {
     this.#pageLoaded();
-    this.place.connection.forget(this.place.sessionId);
+    this.place.connection.end(this.place.sessionId);
   }
 
   setTitle(title: string): void {
@@ -156,8 +155,12 @@ export class WindowPage {
       returnByValue: true,
     });
     if (!exceptionDetails) return result.value;
-    const text = exceptionDetails.exception?.description ?? exceptionDetails.text;
-    throw new Error(text.split("\n")[0]!.replace(/^\w*Error: /, ""));
+    const { exception, text } = exceptionDetails;
+    throw new Error(
+      String(exception?.description ?? exception?.value ?? text)
+        .split("\n")[0]!
+        .replace(/^\w*Error: /, ""),
+    );
   }
 
   /** Frames of foreign sites, and workers, come with sessions of their own. */
@@ -203,7 +206,7 @@ export class WindowPage {
         this.#partAttached(params as EventParams<typeof method>);
         break;
       case "Target.detachedFromTarget":
-        this.place.connection.forget((params as EventParams<typeof method>).sessionId);
+        this.place.connection.end((params as EventParams<typeof method>).sessionId);
         break;
     }
     if (session === this.session) this.#receiveOfPage(method, params);
@@ -242,7 +245,10 @@ export class WindowPage {
         break;
       }
       case "Page.loadEventFired":
-        if (this.#shown) this.#pageLoaded();
+        if (!this.#shown) break;
+        // Pages from elsewhere have titles of their own, and this one may have changed on the way.
+        this.setTitle(this.#title);
+        this.#pageLoaded();
         break;
       case "Page.frameNavigated":
         this.#checkPlace((params as EventParams<typeof method>).frame);
@@ -252,6 +258,7 @@ export class WindowPage {
         break;
       case "Inspector.targetCrashed":
         this.#host.warn("A page crashed and is loaded again.");
+        this.#left();
         this.#reload();
         break;
     }

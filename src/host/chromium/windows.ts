@@ -81,9 +81,12 @@ export class Windows {
 
   async #show(window: ChromiumWindow): Promise<void> {
     if (window.closed || this.#quitting) return window.gone();
-    const opener = [...this.#windows].find((other) => other.page && !other.closed)?.page;
-    // The page or its browser may be going away at this very moment; then a new browser does it.
-    if (opener && (await this.#openFrom(opener, window).catch(() => false))) return;
+    const openers = () => [...this.#windows].flatMap(({ closed, page }) => (page && !closed ? page : []));
+    for (const opener of openers()) {
+      // It may be closing at this very moment, or too busy.
+      if (await this.#openFrom(opener, window).catch(() => false)) return;
+    }
+    if (openers().length > 0) throw new Error("None of the open windows answered.");
     await this.#launch(window);
   }
 
@@ -92,11 +95,12 @@ export class Windows {
     const name = `host-window-${++this.#opened}`;
     const { session, place } = opener;
     // In a world of its own: the page's own `window.open` is a guarded one.
-    const { executionContextId } = await session.send("Page.createIsolatedWorld", { frameId: place.targetId });
-    const arrived = this.#expect({ name, window, opener });
-    const expression = `window.open("about:blank", "${name}", "popup,noopener")`;
-    await session.send("Runtime.evaluate", { expression, contextId: executionContextId, userGesture: true });
-    await arrived;
+    const open = async () => {
+      const { executionContextId } = await session.send("Page.createIsolatedWorld", { frameId: place.targetId });
+      const expression = `window.open("about:blank", "${name}", "popup,noopener")`;
+      await session.send("Runtime.evaluate", { expression, contextId: executionContextId, userGesture: true });
+    };
+    await Promise.all([this.#expect({ name, window, opener }, 10_000), open()]);
     return true;
   }
 
@@ -112,7 +116,7 @@ export class Windows {
     const root: Session = new Session(running.connection, "", (method, params) => this.#receive(root, method, params));
     const browser = { ...running, root };
     this.#browser = browser;
-    const arrived = this.#expect({ name: null, window, opener: null });
+    const arrived = this.#expect({ name: null, window, opener: null }, 60_000);
     running.exited.then((lastWords) => this.#ended(browser, lastWords));
     const filter = [{ type: "page" }, { exclude: true }];
     root.tell("Target.setAutoAttach", { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter });
@@ -122,15 +126,16 @@ export class Windows {
     await arrived;
   }
 
-  async #expect(expected: Omit<Expected, "arrived">): Promise<void> {
+  async #expect(expected: Omit<Expected, "arrived">, limitMs: number): Promise<void> {
     const arrived = Promise.withResolvers<void>();
-    const timer = setTimeout(() => arrived.reject(new Error("The browser did not open the window.")), 20_000);
-    this.#expected = { ...expected, arrived };
+    const timer = setTimeout(() => arrived.reject(new Error("The browser did not open the window.")), limitMs);
+    const mine = { ...expected, arrived };
+    this.#expected = mine;
     try {
       await arrived.promise;
     } finally {
       clearTimeout(timer);
-      this.#expected = null;
+      if (this.#expected === mine) this.#expected = null;
     }
   }
 
@@ -145,6 +150,7 @@ export class Windows {
     const place = { connection, root, sessionId, targetId: targetInfo.targetId };
     const opener = this.#pages().find((page) => page.place.targetId === targetInfo.openerId);
     const request = opener?.lastOpened;
+    if (opener) opener.lastOpened = null;
     const expected = this.#expected;
     if (expected && (expected.name === null || expected.name === request?.windowName)) {
       this.#expected = null;
@@ -156,7 +162,8 @@ export class Windows {
       connection.send("Runtime.runIfWaitingForDebugger", undefined, sessionId).catch(() => {});
     } else {
       root.tell("Target.closeTarget", { targetId: place.targetId });
-      if (request && !isBlank(request.url)) this.#options.openUrl(request.url).catch(() => {});
+      const url = request?.url ?? targetInfo.url;
+      if (opener && !isBlank(url)) this.#options.openUrl(url).catch(() => {});
     }
   }
 
