@@ -21,12 +21,11 @@ export const projectRoutes: Routes<string> = {
 
   "GET /projects/:id/threads"(call, projectId) {
     const { repository, request, sessionManager } = call;
-    if (!repository.getProject(projectId)) return noProject;
-    return polled(request, () => {
-      const stored = repository.listThreads({ projectId, includeArchived: includeArchived(call) });
-      const threads = stored.map((thread) => sessionManager.withRunState(thread));
-      return JSON.stringify({ threads });
-    });
+    const threads = repository.listThreads({ projectId, includeArchived: includeArchived(call) });
+    if (threads.length === 0 && !repository.getProject(projectId)) return noProject;
+    return polled(request, () =>
+      JSON.stringify({ threads: threads.map((thread) => sessionManager.withRunState(thread)) }),
+    );
   },
 
   async "POST /threads"({ repository, request, sessionManager }) {
