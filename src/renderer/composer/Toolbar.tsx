@@ -8,7 +8,7 @@ import {
 } from "../../shared/harness/lookups.ts";
 import { fastModeLabels } from "../../shared/harness/options.ts";
 import type { ComposerOptions } from "../../shared/records/index.ts";
-import { Button, HarnessBadge, IconButton, Menu, MenuItem, MenuSeparator, tooltip } from "../../ui/index.ts";
+import { Button, classes, HarnessBadge, IconButton, Menu, MenuItem, MenuSeparator, tooltip } from "../../ui/index.ts";
 import { useApp } from "../app.ts";
 import { useRecord, useSlice } from "../state/store.ts";
 import { confirmFullAccess } from "./fullAccess.ts";
@@ -63,12 +63,13 @@ export function Toolbar({ threadId }: { threadId: string | null }) {
   );
 
   const shown = [...own, ...approval].find((option) => option.key === menu?.kind);
-  const hidden = () =>
-    own.filter((option) => row.current?.querySelector(`[data-option="${option.key}"]`)?.hasAttribute("inert"));
+  const isHidden = (key: string) => row.current?.querySelector(`[data-option="${key}"]`)?.hasAttribute("inert");
+  const fast = has("fast_mode") ? fastMode(harnessId, options) : undefined;
+  const isMoreSpare = !approval.length && !has("thread_compact") && !has("review");
 
   return (
     <>
-      <AttachButton disabled={!threadId} />
+      {has("attachments") && <AttachButton disabled={!threadId} />}
       <div ref={row} className="option-row">
         {trigger(
           "model",
@@ -91,10 +92,24 @@ export function Toolbar({ threadId }: { threadId: string | null }) {
             </>,
           ),
         )}
-        {has("fast_mode") && <FastMode harnessId={harnessId} options={options} disabled={!threadId} />}
+        {fast && (
+          <Button
+            kind="quiet"
+            className="option-button"
+            data-option="modelFastMode"
+            aria-label="Toggle fast mode"
+            aria-pressed={fast.isOn}
+            disabled={!threadId || !fast.isOffered}
+            onClick={() => composer.setOptions({ modelFastMode: !fast.isOn })}
+            {...tooltip("Fast Mode", fast.description, undefined, "above")}
+          >
+            <Zap />
+            {fast.label}
+          </Button>
+        )}
       </div>
       <IconButton
-        className="more-options"
+        className={classes("more-options", isMoreSpare && "is-spare")}
         label="More options"
         tooltipSide="above"
         disabled={!threadId}
@@ -122,7 +137,7 @@ export function Toolbar({ threadId }: { threadId: string | null }) {
       )}
       {menu?.kind === "more" && (
         <Menu label="More options" anchor={menu.anchor} side="above" onClose={close("more")}>
-          {[...hidden(), ...approval].map((option) => (
+          {[...own.filter((option) => isHidden(option.key)), ...approval].map((option) => (
             <MenuItem
               key={option.key}
               icon={option.icon}
@@ -132,6 +147,16 @@ export function Toolbar({ threadId }: { threadId: string | null }) {
               {option.title}
             </MenuItem>
           ))}
+          {fast && isHidden("modelFastMode") && (
+            <MenuItem
+              icon={<Zap />}
+              hint={fast.label}
+              disabled={!fast.isOffered}
+              onSelect={() => composer.setOptions({ modelFastMode: !fast.isOn })}
+            >
+              Fast Mode
+            </MenuItem>
+          )}
           {approval.length > 0 && has("review") && <MenuSeparator />}
           {has("thread_compact") && (
             <MenuItem
@@ -189,35 +214,17 @@ function AttachButton({ disabled }: { disabled: boolean }) {
   );
 }
 
-function FastMode({
-  harnessId,
-  options,
-  disabled,
-}: {
-  harnessId: string;
-  options: ComposerOptions;
-  disabled: boolean;
-}) {
-  const { composer } = useApp();
-  const isOffered = harnessSupportsFastMode(harnessId, options.model);
-  const isOn = isOffered && Boolean(options.modelFastMode);
-  const help = isOffered
-    ? "Use Cursor's lower-latency fast variant when the selected model supports it."
-    : "The selected Cursor model does not expose a fast variant.";
-  return (
-    <Button
-      kind="quiet"
-      className="option-button"
-      aria-label="Toggle fast mode"
-      aria-pressed={isOn}
-      disabled={disabled || !isOffered}
-      onClick={() => composer.setOptions({ modelFastMode: !isOn })}
-      {...tooltip("Fast Mode", help, undefined, "above")}
-    >
-      <Zap />
-      {isOn ? fastModeLabels.on : fastModeLabels.off}
-    </Button>
-  );
+function fastMode(harnessId: string, { model, modelFastMode }: ComposerOptions) {
+  const isOffered = harnessSupportsFastMode(harnessId, model);
+  const isOn = isOffered && Boolean(modelFastMode);
+  return {
+    isOffered,
+    isOn,
+    label: isOn ? fastModeLabels.on : fastModeLabels.off,
+    description: isOffered
+      ? "Use Cursor's lower-latency fast variant when the selected model supports it."
+      : "The selected Cursor model does not expose a fast variant.",
+  };
 }
 
 /**
@@ -231,12 +238,15 @@ function useWrappedHidden(row: RefObject<HTMLDivElement | null>) {
     function mark() {
       const { top, right, height } = box.getBoundingClientRect();
       let end = right;
+      let hasHidden = false;
       for (const control of controls) {
         const bounds = control.getBoundingClientRect();
         const isHidden = bounds.top >= top + height;
         control.toggleAttribute("inert", isHidden);
-        if (!isHidden) end = bounds.right;
+        if (isHidden) hasHidden = true;
+        else end = bounds.right;
       }
+      box.toggleAttribute("data-cut", hasHidden);
       box.parentElement!.style.setProperty("--unused", `${right - end}px`);
     }
     mark();

@@ -1,3 +1,4 @@
+import { resolveHarnessId } from "../../shared/harness/lookups.ts";
 import type { SkillInfo } from "../../shared/records/index.ts";
 import { threadsById } from "../state/lookups.ts";
 import type { Stores } from "../state/stores.ts";
@@ -22,7 +23,11 @@ export function mentionableIn({ catalog, drafts, projects, settings }: Stores, t
   const thread = threadsById(catalog.get().threads).get(threadId ?? "");
   const project = projects.of(thread?.projectId);
   return {
-    skills: offeredSkills(project.skills ?? NOTHING, settings.get().appSkills),
+    // Other agents have no skills: they get the words as they stand.
+    skills:
+      resolveHarnessId(thread) === "codex"
+        ? offeredSkills(project.skills ?? NOTHING, settings.get().appSkills)
+        : NOTHING,
     files: project.files ?? NOTHING,
     picked: drafts.of(threadId).files,
   };

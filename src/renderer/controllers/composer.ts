@@ -1,4 +1,4 @@
-import { resolveHarnessId } from "../../shared/harness/lookups.ts";
+import { findHarnessDescriptor, resolveHarnessId } from "../../shared/harness/lookups.ts";
 import { getDefaultComposerOptions } from "../../shared/harness/options.ts";
 import type { ComposerOptions } from "../../shared/records/index.ts";
 import type { App, ComposerController, ComposerView } from "../app.ts";
@@ -85,7 +85,9 @@ export function createComposer(app: App): ComposerController {
 
     async attach(files) {
       const threadId = openThread();
-      if (threadId) await images.add(threadId, files);
+      const harness = findHarnessDescriptor(app.selection.harnessId());
+      if (!harness?.capabilities.includes("attachments")) log(`${harness?.label} takes no images.`);
+      else if (threadId) await images.add(threadId, files);
     },
 
     removeAttachment(threadId, attachmentId) {
