@@ -179,6 +179,12 @@ test("conflicts go to one coding thread of Codex, whatever the open thread runs"
   const { threadId } = app.stores.selection.get();
   const prompts = sent("sessions:sendInput").map(({ payload }) => payload);
   expect(prompts).toMatchObject([{ threadId, options: { model: "gpt-5.4", collaborationMode: "coding" } }]);
+  await vi.waitFor(() =>
+    expect(sent("sessions:start").at(-1)?.payload).toMatchObject({
+      threadId,
+      options: { collaborationMode: "coding" },
+    }),
+  );
   expect(prompts[0]).toHaveProperty("input", expect.stringContaining("- one.ts\n- two ü.ts"));
 });
 

@@ -104,12 +104,11 @@ export function createGit(app: App): GitController {
 
     async commit() {
       await run("commit", "Git commit failed: ", async (projectId) => {
-        const typed = projects.of(projectId).commitMessage;
-        const message = typed.trim();
+        const message = projects.of(projectId).commitMessage.trim();
         stores.git.set({ writingMessage: !message });
         const request = api.git.commit({ projectId, ...(message && { message }) });
         const { ok } = await ask("commit", request);
-        if (ok) projects.patch(projectId, (ui) => (ui.commitMessage === typed ? { commitMessage: "" } : {}));
+        if (ok) projects.patch(projectId, { commitMessage: "" });
         await readAgain(projectId);
       });
     },
@@ -163,16 +162,12 @@ export function createGit(app: App): GitController {
 
     async loadDiff(projectId) {
       const path = projects.of(projectId).selectedGitFile;
-      if (!path) return projects.patch(projectId, { diff: undefined });
-      // The text stays while the same file is read again.
-      if (projects.of(projectId).diff?.path !== path) projects.patch(projectId, { diff: { path } });
+      if (!path) return;
       const request = api.git.getDiff({ projectId, path }).then(
         ({ ok, diff, stderr }) => (ok ? { path, text: diff } : { path, error: stderr }),
         (error) => ({ path, error: String(error) }),
       );
-      await newestDiff(projectId, request, (diff) => {
-        if (projects.of(projectId).diff?.path === path) projects.patch(projectId, { diff });
-      });
+      await newestDiff(projectId, request, (diff) => projects.patch(projectId, { diff }));
     },
 
     async toggleHistory() {

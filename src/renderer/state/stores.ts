@@ -88,10 +88,9 @@ export interface ThreadUi {
   loadingOlder: boolean;
 }
 
-/** The changes of one file against the last commit. */
+/** The changes of one file against the last commit; it may be another than the selected one until git has answered. */
 export interface FileDiff {
   path: string;
-  /** Absent until git has answered for the first time. */
   text?: string;
   /** Why there is none. */
   error?: string;
