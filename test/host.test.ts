@@ -6,6 +6,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Browser, Page } from "playwright-core";
 import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from "vitest";
+import { ownOrigin } from "../src/host/chromium/pages.ts";
 import { createDesktopHost } from "../src/host/host.ts";
 import type { EmbeddedView } from "../src/host/page/api.ts";
 import type { DesktopHost, HostWindow, WindowOptions } from "../src/host/types.ts";
@@ -275,7 +276,7 @@ describe("embedded views", () => {
           attempt(() => { top.location = "about:blank"; }), attempt(() => open("about:blank", "viewer-1")),
         ];
         fetch("/", { method: "POST", body: JSON.stringify(found) });
-        document.write('<iframe src="http://localhost:19847/index.html"></iframe>');
+        document.write('<iframe src="${ownOrigin}/index.html"></iframe>');
       </script>`);
     });
     const { page } = await openPage(host, { views: () => true, childWindows: /^viewer-/ });
@@ -327,6 +328,27 @@ describe("embedded views", () => {
     await until(async () => (await viewEvents(page)).some(({ type }) => type === "failed"), "the failure");
     expect(asked).toEqual([]);
   });
+});
+
+test("without a dialog of the system, folders are picked in a window of the host", async () => {
+  const host = await startHost();
+  const { browser } = await openPage(host);
+  mkdirSync(join(folder, "projects", "atlas"), { recursive: true });
+  const path = process.env.PATH;
+  process.env.PATH = folder;
+  const picked = host.pickFolder("Choose a folder");
+  const dialog = await findWindow(browser, "Choose a folder");
+  process.env.PATH = path;
+  expect(host.windows()).toHaveLength(1);
+  await dialog.getByLabel("Folder").fill(join(folder, "nothing"));
+  await dialog.keyboard.press("Enter");
+  await dialog.getByText("There is no such folder").waitFor();
+  await dialog.getByLabel("Folder").fill(join(folder, "projects"));
+  await dialog.keyboard.press("Enter");
+  await dialog.getByRole("button", { name: "atlas" }).click();
+  await until(async () => (await dialog.getByLabel("Folder").inputValue()).endsWith("atlas"), "the folder");
+  await dialog.getByRole("button", { name: "Choose this folder" }).click();
+  expect(await picked).toBe(join(folder, "projects", "atlas"));
 });
 
 describe("starting and ending", () => {

@@ -114,7 +114,6 @@ export function installPage(config: PageConfig): void {
       remove() {
         unsubscribe();
         frame.remove();
-        act("remove");
       },
     };
   }
