@@ -27,7 +27,7 @@ export function createConversation(app: App): ConversationController {
   /** Events of the open thread that the timeline doesn't show yet. */
   let waiting: SessionEvent[] = [];
   let batch: ReturnType<typeof setTimeout> | undefined;
-  let lastBatch = 0;
+  let nextBatch = 0;
   let activation = 0;
   let view: TimelineView | undefined;
   let viewedPlans: Plan[] = [];
@@ -35,13 +35,18 @@ export function createConversation(app: App): ConversationController {
   function showWaiting() {
     clearTimeout(batch);
     batch = undefined;
-    lastBatch = performance.now();
+    const start = performance.now();
+    nextBatch = start + BATCH_MS;
     // While the page is on its way they wait for it.
     if (conversation.get().phase !== "ready") return;
     const events = waiting;
     waiting = [];
     conversation.set((state) => withEvents(state, events));
     letOldestGo();
+    // By then the page is drawn. One that takes long, as a table of a thousand rows, leaves time for the person too.
+    queueMicrotask(() => {
+      nextBatch = Math.max(nextBatch, start + 4 * (performance.now() - start));
+    });
   }
 
   /** Not while somebody reads further up. */
@@ -122,7 +127,7 @@ export function createConversation(app: App): ConversationController {
       waiting.push(event);
       // A person's own prompt shows at once.
       if (event.data?.message) showWaiting();
-      else batch ??= setTimeout(showWaiting, lastBatch + BATCH_MS - performance.now());
+      else batch ??= setTimeout(showWaiting, nextBatch - performance.now());
     },
 
     showLocalPrompt(threadId, input, attachments) {

@@ -25,6 +25,20 @@ test.each(Object.entries(samples))("pieces show what the whole would: %s", (_, t
   expect(renderPieces(text)).toBe(render(text));
 });
 
+test.each([
+  ["bullets", (index: number) => `- item ${index}\n  goes on\n  - below`, 5],
+  ["numbers", (index: number) => `${index + 1}. item`, 5],
+  ["numbers that are no list below a line of text", (index: number) => `${index + 3}. item`, 1],
+  ["numbers that don't count", () => "1. item", 1],
+  ["blank lines between", (index: number) => `- item ${index}\n`, 1],
+  ["another marker in the middle", (index: number) => `${index < 50 ? "-" : "*"} item`, 1],
+])("a long list comes in pieces that count on: %s", (_, item, pieces) => {
+  const text = `Do:\n${Array.from({ length: 90 }, (_, index) => item(index)).join("\n")}`;
+  expect(splitMarkdown(text)).toHaveLength(pieces);
+  const boundary = pieces > 1 ? /\n<\/([uo]l)>\n<\1(?: start="\d+")?>/g : "";
+  expect(renderPieces(text).replace(boundary, "")).toBe(render(text));
+});
+
 test("a growing answer changes its last piece only", () => {
   const { "links by name": _, ...steady } = samples;
   const lines = Object.values(steady).join("\n\n").split("\n");

@@ -32,5 +32,39 @@ export function splitMarkdown(text: string): string[] {
     fence = opening?.[1] ?? opening?.[2] ?? "";
   }
   blocks.push(lines.slice(start).join("\n"));
-  return blocks;
+  return blocks.flatMap(splitList);
+}
+
+const itemsPerPiece = 20;
+const topItem = /^(?:[-*+]|(\d{1,9})[.)]) +\S/;
+
+/**
+ * A long list is slow to render as a whole. Its pieces are lists of their own, which the style sheet joins; a list with
+ * blank lines is spaced by all of its items, so it stays whole.
+ */
+function splitList(block: string): string[] {
+  const end = block.trimEnd().length;
+  if (/^[ \t]*<|\n[ \t]*\n|```|~~~/.test(block.slice(0, end))) return [block];
+  const lines = block.split("\n");
+  const pieces: string[] = [];
+  let start = 0;
+  let items = 0;
+  let marker = "";
+  for (const [at, line] of lines.entries()) {
+    const item = topItem.exec(line);
+    if (!item) continue;
+    // Numbers count on from the first one, whatever the others say; another marker begins another list; and below a
+    // line of text only a list that begins with 1 is one.
+    const next = item[1] ?? line[0]!;
+    const counted = item[1] === undefined ? marker : String(Number(marker) + 1);
+    const expected = items > 0 ? counted : at > 0 && item[1] ? "1" : next;
+    if (next !== expected) return [block];
+    marker = next;
+    if (items > 0 && items % itemsPerPiece === 0) {
+      pieces.push(lines.slice(start, at).join("\n"));
+      start = at;
+    }
+    items++;
+  }
+  return [...pieces, lines.slice(start).join("\n")];
 }
