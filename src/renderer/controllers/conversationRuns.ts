@@ -2,11 +2,12 @@ import { isCodexAuthErrorText } from "../../shared/activity.ts";
 import { parseUserInputQuestions, sameQuestion, upsertQuestions } from "../../shared/questions.ts";
 import type { SessionEvent, SessionEventData } from "../../shared/records/index.ts";
 import type { App } from "../app.ts";
+import { threadsById } from "../state/lookups.ts";
 import { NO_QUESTIONS } from "../state/stores.ts";
 
 /** What events mean outside the timeline, for every thread: how its run ended, what its agent asks, marks and sounds. */
 export function createRunFollower(app: App) {
-  const { threads, conversation } = app.stores;
+  const { catalog, threads, conversation } = app.stores;
   const outcomes = new Map<string, "completed" | "failed">();
   const isOpen = (threadId: string) => conversation.get().threadId === threadId;
 
@@ -26,7 +27,8 @@ export function createRunFollower(app: App) {
       inputRequestId: data.requestId?.trim() || inputRequestId,
     });
     if (awaitingInput || isOpen(threadId)) return;
-    app.log(`Thread awaiting input: ${threadId}`);
+    const thread = threadsById(catalog.get().threads).get(threadId);
+    app.log(`Thread awaiting input: ${thread?.title ?? threadId}`);
     app.sound.attention();
   }
 

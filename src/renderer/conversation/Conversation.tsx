@@ -36,7 +36,7 @@ function OpenThread({ threadId }: { threadId: string }) {
       <Scroller threadId={threadId}>
         {hasOlder && <OlderPrompts threadId={threadId} />}
         {isReady && isNew && !hasOlder && <Starter projectName={project?.name} />}
-        {isReady && <Timeline />}
+        {isReady ? <Timeline /> : <p className="timeline-loading">Loading the conversation...</p>}
         <Thinking threadId={threadId} />
       </Scroller>
     </SurroundingsProvider>

@@ -104,11 +104,20 @@ function Files({ paths }: { paths: string[] }) {
   );
 }
 
+/** Small ones of equal height; a click shows one whole. */
 function Images({ images }: { images: MessageAttachment[] }) {
+  const [opened, setOpened] = useState(-1);
   return (
     <div className="prompt-images">
       {images.map(({ name, dataUrl }, index) => (
-        <img key={`${name}-${index}`} src={dataUrl} alt={name} />
+        <button
+          key={`${name}-${index}`}
+          type="button"
+          aria-expanded={index === opened}
+          onClick={() => setOpened(index === opened ? -1 : index)}
+        >
+          <img src={dataUrl} alt={name} />
+        </button>
       ))}
     </div>
   );

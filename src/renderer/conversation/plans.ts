@@ -1,4 +1,5 @@
 import type { MessageEvent } from "../../shared/records/index.ts";
+import { SUBTHREAD_FEEDBACK_TAG } from "../../shared/subthreads.ts";
 import { type ActivityEntry, formatTodoLines } from "../../shared/timeline/entries.ts";
 import {
   type AssistantContentSegment,
@@ -10,11 +11,14 @@ import type { Conversation } from "../state/stores.ts";
 
 const known = new WeakMap<MessageEvent, AssistantContentSegment[]>();
 
+/** What an agent tells its sub-threads is for them alone; the conversation says that it was sent. */
+const feedback = new RegExp(`<${SUBTHREAD_FEEDBACK_TAG}>[^]*?</${SUBTHREAD_FEEDBACK_TAG}>`, "gi");
+
 /** The parts of an answer, worked out once. */
 export function segmentsOf(message: MessageEvent): AssistantContentSegment[] {
   let segments = known.get(message);
   if (!segments) {
-    segments = splitAssistantContent(message.content, message.id);
+    segments = splitAssistantContent(message.content.replace(feedback, ""), message.id);
     known.set(message, segments);
   }
   return segments;

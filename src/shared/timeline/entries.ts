@@ -137,7 +137,9 @@ export function commandFromActivityTitle(title: string): string | undefined {
   return command && !/[\n\r\u2028\u2029]/.test(command) ? command : undefined;
 }
 
+/** What a person or a rule has declined did not happen. */
 export function normalizeEditStatus(status: unknown): EditStatus {
+  if (status === "declined") return "failed";
   return status === "completed" || status === "failed" ? status : "in_progress";
 }
 

@@ -160,7 +160,7 @@ describe("rows", () => {
       command(7, "make"),
       step(8, { category: "plan", todos: [{ text: "a" }] }),
       step(9, { category: "file_change", status: "completed", files: [{ path: "a" }, { path: "b" }] }),
-      step(10, { category: "file_change", status: "failed", files: [{ path: "a", kind: "add" }] }),
+      step(10, { category: "file_change", status: "declined", files: [{ path: "a", kind: "add" }] }),
       step(11, { category: "reasoning", text: "hm" }),
     ];
     const items = buildGroupedTimelineItems([message(1), message(12)], activity);
