@@ -36,7 +36,7 @@ test("a phone starts a thread, prompts the agent, steers and stops it, and reads
   const seen = { "If-None-Match": `"other", W/${page.headers.etag}` };
   expect(await read(seen)).toMatchObject({ status: 304, text: "" });
   expect((await act("prompt", { input: "Wait" })).status).toBe(202);
-  expect((await read(seen)).status).toBe(200);
+  expect(said(await read(seen))).toEqual(["Hi", "Hello phone", "Wait"]);
   while (model.requests.length < 2) await new Promise((resolve) => setTimeout(resolve, 10));
   expect((await askAs("GET", threads)).json.threads[0]).toMatchObject({ id, runState: "running" });
   expect((await act("steer", { input: "Quick" })).status).toBe(202);

@@ -1,5 +1,5 @@
 import { timingSafeEqual } from "node:crypto";
-import type { IncomingMessage } from "node:http";
+import type { IncomingHttpHeaders, IncomingMessage } from "node:http";
 import { isIP } from "node:net";
 import { hostname } from "node:os";
 
@@ -30,12 +30,14 @@ export function isFromOwnPage({ headers }: IncomingMessage): boolean {
   if (site !== undefined) return site === "same-origin" || site === "none";
   if (headers.origin === undefined) return true;
   const from = URL.parse(headers.origin)?.host;
-  return Boolean(from) && from === URL.parse(`http://${headers.host}`)?.host;
+  return Boolean(from) && from === askedHost(headers)?.host;
 }
+
+const askedHost = ({ host }: IncomingHttpHeaders) => URL.parse(`http://${host ?? "127.0.0.1"}`);
 
 /** False for a name that a stranger can make point to this machine. */
 export function isAskedByLocalName({ headers }: IncomingMessage): boolean {
-  const name = URL.parse(`http://${headers.host ?? "127.0.0.1"}`)?.hostname ?? "";
+  const name = askedHost(headers)?.hostname ?? "";
   return (
     isIP(name.replace(/^\[(.*)\]$/, "$1")) > 0 ||
     !name.includes(".") ||

@@ -21,6 +21,7 @@ async function startWithDesktop(show: () => Promise<void> | void = () => {}) {
       shown.push(code);
       await show();
     },
+    onPairingCompleted: () => new Promise((resolve) => setTimeout(resolve, 20)),
   });
   const knock = (options?: Ask, method = "GET") => world.ask(method, BOOTSTRAP, options);
   const offer = (code: unknown, headers?: Record<string, string>) =>
@@ -75,7 +76,7 @@ test("a browser pairs by the shown code, stays in over restarts, and is out once
 });
 
 test("a code lets in one browser, for five minutes, and only from our own page", async () => {
-  const { ask: askHere, offer, service } = await startWithDesktop();
+  const { ask: askHere, offer, pair, service } = await startWithDesktop();
   const gone = { status: 410, json: { error: "No active pairing code. Generate a new code on the desktop app." } };
   expect(await askHere("POST", EXCHANGE, { body: "{" })).toMatchObject(gone);
 
@@ -93,7 +94,9 @@ test("a code lets in one browser, for five minutes, and only from our own page",
   const late = service.createPairingCode();
   vi.setSystemTime(Date.parse(late.expiresAt!));
   expect(await offer(late.code)).toMatchObject(gone);
+  const Cookie = await pair();
   vi.setSystemTime(Date.now() + 30 * 24 * 3600 * 1000);
+  expect((await askHere("GET", "/api/projects", { headers: { Cookie } })).status).toBe(401);
   expect(service.getPairingStatus()).toMatchObject({ code: null, activeSessions: [] });
 });
 
