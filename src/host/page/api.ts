@@ -21,7 +21,8 @@ export interface EmbeddedView {
   back(): void;
   forward(): void;
   reload(): void;
-  openDevTools(): void;
+  /** Rejects where the browser has none to open. */
+  openDevTools(): Promise<void>;
   onEvent(listener: (event: ViewEvent) => void): () => void;
   remove(): void;
 }

@@ -91,7 +91,8 @@ export function installPage(config: PageConfig): void {
     });
     // The host must know the frame before its first address, or it would miss the first events.
     const known = host.request("host:view", { name: frame.name, action: "attach" });
-    const act = (action: string) => void host.request("host:view", { name: frame.name, action }).catch(() => {});
+    const ask = (action: string) => host.request("host:view", { name: frame.name, action });
+    const act = (action: string) => void ask(action).catch(() => {});
     return {
       load(url) {
         // Pages on "localhost" share our site and so keep their cookies; on 127.0.0.1 they would lose them.
@@ -105,7 +106,7 @@ export function installPage(config: PageConfig): void {
       back: () => act("back"),
       forward: () => act("forward"),
       reload: () => act("reload"),
-      openDevTools: () => act("devtools"),
+      openDevTools: async () => void (await ask("devtools")),
       onEvent(listener) {
         const entry = { call: listener };
         listeners.add(entry);

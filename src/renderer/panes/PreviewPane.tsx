@@ -12,7 +12,7 @@ type EmbeddedView = ReturnType<NonNullable<NonNullable<Window["hostBridge"]>["em
 
 /** The page that the selected project's development server serves. */
 export function PreviewPane() {
-  const { panes, stores } = useApp();
+  const { panes, report, stores } = useApp();
   const projectId = useSlice(stores.selection, (selection) => selection.projectId);
   const project = useRecord(stores.projects, projectId);
   const settings = useSlice(stores.settings, ({ current }) => current);
@@ -35,7 +35,11 @@ export function PreviewPane() {
               size="small"
               label="DevTools"
               disabled={!view && !popoutOpen}
-              onClick={() => (popoutOpen ? void panes.openPopoutDevTools() : view?.openDevTools())}
+              onClick={() =>
+                void (popoutOpen
+                  ? panes.openPopoutDevTools()
+                  : report("Preview DevTools failed: ", view!.openDevTools()))
+              }
             >
               <Code />
             </IconButton>
