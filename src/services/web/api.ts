@@ -1,5 +1,4 @@
 import type { IncomingMessage } from "node:http";
-import type { Project, Thread } from "../../shared/records/index.ts";
 import type { SessionManager } from "../agent/sessionManager.ts";
 import type { GitService } from "../project/git/gitService.ts";
 import type { Repository } from "../store/repository.ts";
@@ -23,30 +22,26 @@ export interface ApiCall extends ApiServices {
   query: URLSearchParams;
 }
 
-/** Handlers by method and path behind "/api". What ":id" stands for has been looked up when it is no text. */
+/** Handlers by method and path behind "/api", each given what ":id" stands for: the id, or the record that it names. */
 export type Routes<Subject> = Record<string, (call: ApiCall, subject: Subject) => Reply | Promise<Reply>>;
 
 /** Answers a request that has been let in; `pieces` is its path behind "/api". */
 export async function answerApi(call: ApiCall, pieces: string[]): Promise<Reply> {
-  const [collection, id, part] = pieces;
-  const isGit = collection === "projects" && part === "git" && pieces.length > 3;
-  const isThread = collection === "threads" && id !== undefined;
-  const path = ["", collection, ...(id === undefined ? [] : [":id"]), ...pieces.slice(2)].join("/");
-  const route = `${call.request.method} ${path}`;
+  const { repository, request } = call;
+  const [collection, id = "", part] = pieces;
+  const path = pieces.map((piece, at) => (at === 1 ? "/:id" : `/${piece}`)).join("");
+  const route = `${request.method} ${path}`;
+  const answerFrom = <Subject>(routes: Routes<Subject>, subject: Subject) =>
+    Object.hasOwn(routes, route) ? routes[route]!(call, subject) : failure(404, "Not found.");
 
-  // These two groups look their subject up first, whatever is wanted of it.
-  if (isGit) return answerAbout<Project>(call.repository.getProject(id!), "Project", gitRoutes, route, call);
-  if (isThread) return answerAbout<Thread>(call.repository.getThread(id), "Thread", threadRoutes, route, call);
-  return answerAbout(id ?? "", "", projectRoutes, route, call);
-}
-
-async function answerAbout<Subject>(
-  subject: Subject | null,
-  kind: string,
-  routes: Routes<Subject>,
-  route: string,
-  call: ApiCall,
-): Promise<Reply> {
-  if (subject === null) return failure(404, `${kind} not found.`);
-  return Object.hasOwn(routes, route) ? routes[route]!(call, subject) : failure(404, "Not found.");
+  // What these two groups are about is looked up first, whatever is wanted of it.
+  if (collection === "projects" && part === "git" && pieces.length > 3) {
+    const project = repository.getProject(id);
+    return project ? answerFrom(gitRoutes, project) : failure(404, "Project not found.");
+  }
+  if (collection === "threads" && id) {
+    const thread = repository.getThread(id);
+    return thread ? answerFrom(threadRoutes, thread) : failure(404, "Thread not found.");
+  }
+  return answerFrom(projectRoutes, id);
 }
