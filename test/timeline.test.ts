@@ -88,6 +88,14 @@ test("who has scrolled up is left alone until they ask for the end", async () =>
   expect(await page.getByRole("button", { name: "Jump to the end" }).count()).toBe(0);
 });
 
+test("a person's own prompt shows, wherever they were reading", async () => {
+  await scroll(-600);
+  await page.getByRole("textbox", { name: "Prompt" }).fill("And the headers?");
+  await page.getByRole("button", { name: "Steer active run" }).click();
+  await page.getByLabel("Conversation").getByText("And the headers?").waitFor();
+  expect(await distanceToEnd()).toBeLessThan(2);
+});
+
 test("what somebody opens at the end stays under the pointer while the agent goes on", async () => {
   const lines = Array.from({ length: 30 }, (_, index) => `+line ${index}`).join("\n");
   const files = [{ path: "src/new.ts", kind: "add", diff: `@@ -0,0 +1,30 @@\n${lines}` }];

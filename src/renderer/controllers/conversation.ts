@@ -143,6 +143,8 @@ export function createConversation(app: App): ConversationController {
         streamSeq: 0,
       };
       conversation.set((state) => withLocalPrompt(state, prompt));
+      // Wherever they were reading: now they want to see what comes of it.
+      view?.scrollToEnd();
     },
 
     async forkFrom(message) {

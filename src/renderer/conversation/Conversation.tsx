@@ -1,3 +1,4 @@
+import { FolderOpen, MessageSquarePlus, TriangleAlert } from "lucide-react";
 import { useMemo } from "react";
 import { harnessHasCapability, resolveHarnessId } from "../../shared/harness/lookups.ts";
 import { Button, EmptyState } from "../../ui/index.ts";
@@ -56,6 +57,7 @@ function NotLoaded({ threadId }: { threadId: string }) {
   return (
     <section className="timeline timeline-empty">
       <EmptyState
+        icon={<TriangleAlert />}
         title="This conversation could not be loaded"
         action={<Button onClick={() => void conversation.activate(threadId)}>Try again</Button>}
       >
@@ -76,6 +78,7 @@ function NoThread() {
     <section className="timeline timeline-empty">
       {!hasProjects && (
         <EmptyState
+          icon={<FolderOpen />}
           title="Open a local folder to begin."
           action={
             <Button kind="primary" onClick={() => void projects.openFromFolder()}>
@@ -86,6 +89,7 @@ function NoThread() {
       )}
       {hasProjects && project && (
         <EmptyState
+          icon={<MessageSquarePlus />}
           title={`Use the + icon next to ${project.name} to create a thread.`}
           action={<Button onClick={() => void threads.create(project.id)}>New thread</Button>}
         />

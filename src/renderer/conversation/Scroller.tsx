@@ -22,6 +22,7 @@ export function Scroller({ threadId, children }: { threadId: string; children: R
   useLayoutEffect(() => {
     const element = box.current!;
     const toEnd = () => {
+      atEnd.current = true;
       element.scrollTop = element.scrollHeight;
     };
     const look = () => {
@@ -44,7 +45,6 @@ export function Scroller({ threadId, children }: { threadId: string; children: R
     // Who opens a row wants to read it: what that adds is no reason to move on.
     const afterClick = () => requestAnimationFrame(look);
     element.addEventListener("click", afterClick);
-    atEnd.current = true;
     toEnd();
     const detach = conversation.attachView({ isAtEnd: () => atEnd.current, scrollToEnd: toEnd });
     return () => {
