@@ -40,5 +40,5 @@ export function DiffView({ file, text, error, children }: DiffViewProps) {
 function noteFor({ file, text, error }: DiffViewProps): ReactNode {
   if (error !== undefined) return error || "Git gave no diff.";
   if (text === undefined) return <Spinner />;
-  return file?.untracked ? "A new file. Its content shows here once it is staged." : "No diff available.";
+  return file?.untracked ? "A new folder. Its files show once they are staged." : "No diff available.";
 }

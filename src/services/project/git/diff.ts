@@ -6,8 +6,8 @@ import { type GitRunResult, runGit } from "./run.ts";
 import { isInsideRepo } from "./state.ts";
 
 /**
- * Staged and unstaged changes of tracked files against the last commit, cut when very long. `path` as in `GitState`;
- * the whole working tree without one.
+ * Staged and unstaged changes against the last commit, cut when very long. `path` as in `GitState`; all tracked files of
+ * the working tree without one. A new file, tracked or not, has been added whole.
  */
 export async function getDiff(cwd: string, path?: string): Promise<GitDiffResult> {
   const failed = (stderr: string): GitDiffResult => ({ ok: false, diff: "", truncated: false, stderr });
@@ -17,7 +17,17 @@ export async function getDiff(cwd: string, path?: string): Promise<GitDiffResult
 }
 
 async function runDiff(cwd: string, path?: string): Promise<GitRunResult> {
-  const args = ["diff", "HEAD", ...(path?.trim() ? ["--", await toGitPath(cwd, path)] : [])];
-  // Warnings count as output too, hence the reserve.
-  return runGit(cwd, args, { read: true, literalPaths: true, enoughOutput: 10 * DIFF_MAX_CHARS });
+  const target = path?.trim() ? ["--", await toGitPath(cwd, path)] : [];
+  const run = (...args: string[]) =>
+    // Warnings count as output too, hence the reserve.
+    runGit(cwd, args, { read: true, literalPaths: true, enoughOutput: 10 * DIFF_MAX_CHARS });
+  const changes = await run("diff", "HEAD", ...target);
+  if (changes.ok && (changes.stdout || !path)) return changes;
+  // Before the first commit there is no HEAD, and only what is staged has something to be compared with.
+  if (!path) return run("diff", "--cached");
+  const { stdout: status } = await run("status", "--porcelain", ...target);
+  if (!/^(\?\?|A)/.test(status)) return changes;
+  // Differences end this one with 1; folders, which can't be compared, with more.
+  const whole = await run("diff", "--no-index", "--", "/dev/null", target[1]!);
+  return whole.code <= 1 ? { ...whole, ok: true } : { ...changes, ok: true, stdout: "" };
 }

@@ -178,6 +178,24 @@ test("a very long diff is cut", async () => {
   expect([ok, truncated, diff.startsWith("diff --git"), diff.length < 121_000]).toEqual([true, true, true, true]);
 });
 
+test.each(["before the first commit", "later"])("a new file shows whole, staged or not: %s", async (when) => {
+  const folder = makeRepository(when === "later" ? { a: "1\n" } : {});
+  writeFiles(folder, { "neu ü": "one\n", staged: "one\n", "folder/b": "" });
+  git(folder, "add", "staged");
+  writeFiles(folder, { staged: "one\ntwo\n" });
+  const added = async (path?: string) => {
+    const { ok, diff } = await service.getDiff(folder, path);
+    return [ok, diff.match(/^\+\w+/gm)];
+  };
+  const untracked = (await service.getState(folder)).files.filter((file) => file.untracked).map(({ path }) => path);
+  expect(await Promise.all(untracked.map(added))).toEqual([
+    [true, null],
+    [true, ["+one"]],
+  ]);
+  expect(await added("staged")).toEqual([true, ["+one", "+two"]]);
+  expect(await added()).toEqual([true, when === "later" ? ["+one", "+two"] : ["+one"]]);
+});
+
 test("a pull whose kept changes no longer fit has failed, and a sync ends there", async () => {
   const { mine, theirs } = makeClones({ a: "1\n", b: "1\n" });
   writeFiles(theirs, { a: "theirs\n" });
