@@ -218,7 +218,6 @@ export interface ReadinessController {
   codexSignInNeeded(): void;
   checkForUpdate(): Promise<void>;
   installUpdate(): Promise<void>;
-  dismissUpdate(): void;
 }
 
 /** What an agent proposed in an answer, or the steps that it ticks off while it works. */

@@ -99,11 +99,10 @@ test("an installation shows its last lines as they come, and its report wins ove
   expect(log()).toEqual(["Starting automatic dependency setup...", "Installed."]);
 });
 
-test("an update can be put off, and one that doesn't start can be tried again", async () => {
+test("an update that doesn't start can be tried again", async () => {
   bridge.answer({ updates: { check: () => ({ available: true, version: "1.2.3" }), apply: () => ({ ok: false }) } });
   await app.readiness.checkForUpdate();
-  app.readiness.dismissUpdate();
-  expect(state()).toMatchObject({ updateVersion: "1.2.3", updateDismissed: true });
+  expect(state().updateVersion).toBe("1.2.3");
   await app.readiness.installUpdate();
   expect(state().updatePending).toBe(false);
   expect(log()).toEqual(["Update install failed: Error: Update apply failed."]);

@@ -120,10 +120,6 @@ export function createReadiness(app: App): ReadinessController {
       });
       if (!started) readiness.set({ updatePending: false });
     },
-
-    dismissUpdate() {
-      readiness.set(({ updatePending }) => (updatePending ? {} : { updateDismissed: true }));
-    },
   };
 
   const openCodeProgram = () => stores.settings.get().current.harnessSettings.opencode?.binaryOverride;

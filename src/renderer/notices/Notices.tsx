@@ -39,10 +39,13 @@ function SignInNotice() {
       onDismiss={() => stores.readiness.set({ signInNoticeDismissed: true })}
       actions={
         <>
-          <Button kind="primary" busy={codexLoginBusy} onClick={() => void readiness.loginCodex()}>
+          <Button size="small" kind="primary" busy={codexLoginBusy} onClick={() => void readiness.loginCodex()}>
             {codexLoginBusy ? "Opening Sign-In..." : "Sign In to Codex"}
           </Button>
-          <Button onClick={() => void report("Codex auth status refresh failed: ", readiness.refreshCodexAuth())}>
+          <Button
+            size="small"
+            onClick={() => void report("Codex auth status refresh failed: ", readiness.refreshCodexAuth())}
+          >
             Refresh Status
           </Button>
         </>
@@ -67,10 +70,10 @@ function SetupNotice() {
       onDismiss={() => stores.readiness.set({ setupNoticeDismissed: true })}
       actions={
         <>
-          <Button kind="primary" onClick={() => stores.dialog.set({ open: { kind: "dependencySetup" } })}>
+          <Button size="small" kind="primary" onClick={() => stores.dialog.set({ open: { kind: "dependencySetup" } })}>
             Open Setup
           </Button>
-          <Button onClick={() => void report("Refresh setup status failed: ", readiness.refreshInstall())}>
+          <Button size="small" onClick={() => void report("Refresh setup status failed: ", readiness.refreshInstall())}>
             Refresh Status
           </Button>
         </>
@@ -100,12 +103,12 @@ function Notice({ title, dismissLabel, onDismiss, actions, children }: NoticePro
     <section className="notice" aria-label={title}>
       <header>
         <h2>{title}</h2>
+        {actions}
         <IconButton size="small" label={dismissLabel} onClick={onDismiss}>
           <X />
         </IconButton>
       </header>
       {children}
-      <footer>{actions}</footer>
     </section>
   );
 }

@@ -1,16 +1,8 @@
 import { coreDependencyKeys } from "../../shared/defaults.ts";
-import { harnessIdList } from "../../shared/harness/lookups.ts";
-import type { HarnessId, InstallStatus } from "../../shared/records/index.ts";
+import type { HarnessId } from "../../shared/records/index.ts";
 import type { Readiness } from "../state/stores.ts";
 
 // Until the core has looked at the computer, everything counts as ready.
-
-/** Which harnesses can run here. */
-export const readyHarnesses = (install: InstallStatus | null): Record<HarnessId, boolean> =>
-  Object.fromEntries(harnessIdList.map((id) => [id, install?.readyHarnessIds.includes(id) ?? true])) as Record<
-    HarnessId,
-    boolean
-  >;
 
 /** A tool that every harness needs is missing, or the harness in use is. */
 export function needsSetup({ install }: Readiness, harnessId: HarnessId): boolean {
