@@ -21,8 +21,10 @@ export async function compactThread(core: AgentCore, threadId: string): Promise<
   // Whether the caller has been told that it works, so that a failure must be told in the conversation.
   let promised = core.queue.busy(threadId);
   const { promise: begun, resolve, reject } = Promise.withResolvers<void>();
+  // One id for both reports: the conversation shows them as one line.
+  const itemId = `compaction-${crypto.randomUUID()}`;
   const report = (payload: string, phase: "running" | "completed") =>
-    core.events.progress(threadId, payload, { provider: "codex", category: "context_compaction", phase });
+    core.events.progress(threadId, payload, { provider: "codex", category: "context_compaction", itemId, phase });
   core.queue.add(
     threadId,
     async (signal) => {
