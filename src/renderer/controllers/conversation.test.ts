@@ -397,6 +397,8 @@ test("older pages go in front, one at a time, and none into a thread that was op
   void app.conversation.loadOlder("a");
   app.selection.openThread("p", "b");
   app.selection.openThread("p", "a");
+  // The view asks as soon as it is there.
+  void app.conversation.loadOlder("a");
   await settle();
   expect(texts()[0]).toBe("Prompt 6");
   expect(app.stores.threads.of("a")).toMatchObject({ hasOlder: true, loadingOlder: false });

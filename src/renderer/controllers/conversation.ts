@@ -85,7 +85,8 @@ export function createConversation(app: App): ConversationController {
       waiting = [];
       conversation.set({ threadId, phase: threadId ? "loading" : "empty", messages: [], activity: [], drafts: [] });
       if (!threadId) return;
-      threads.patch(threadId, { finished: false, loadingOlder: false });
+      // Where the last visit had got to in the log says nothing about the page to come.
+      threads.patch(threadId, { finished: false, loadingOlder: false, hasOlder: false, olderCursor: undefined });
       await app.report(
         "Thread startup failed: ",
         open(threadId, () => turn === activation),

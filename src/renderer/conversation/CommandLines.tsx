@@ -10,9 +10,12 @@ import { useRecord } from "../state/store.ts";
 import { useSurroundings } from "./surroundings.ts";
 import { WorkLine } from "./WorkLine.tsx";
 
+const runners = "(?:npm|npx|pnpm|yarn|bun|deno|node|cargo|go|make|mvn|gradle|dotnet|python3?|uv|poetry|bundle|rake)w?";
+const checks = "(?:tests?|vitest|jest|pytest|unittest|rspec|tsc|typecheck|eslint|lint|check|clippy)";
+const check = new RegExp(`(?:^|&&|;)\\s*(?:(?:\\./)?${runners}\\s[^&;|"']*\\b${checks}\\b|${checks}\\s)`);
+
 /** Tests and the like: only of these does it say something that they went well. */
-export const isCheck = ({ command }: CommandRun): boolean =>
-  /\b(?:tests?|vitest|jest|pytest|check|lint|tsc|typecheck)\b/i.test(command);
+export const isCheck = ({ command }: CommandRun): boolean => check.test(`${command.slice(0, 500)} `);
 
 const timeOf = (entries: ActivityEntry[]): number =>
   Date.parse(entries.at(-1)?.ts ?? "") - Date.parse(entries[0]?.ts ?? "") || 0;
@@ -75,7 +78,7 @@ function CommandDetails({ run, hideCommand }: { run: CommandRun; hideCommand?: b
 export function ExplorationLine({ item }: { item: ReadGroupItem }) {
   const { runs, entries } = item;
   // A picture, for one, is looked at without a command.
-  const commands = runs.filter((run) => entries.some((entry) => entry.command && entry.itemId === run.id));
+  const commands = runs.filter((run) => run.command !== "(command)");
   return (
     <WorkLine
       icon={<Search />}

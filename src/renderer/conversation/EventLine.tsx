@@ -44,7 +44,7 @@ export function EventLine({ item: { entry, tsMs } }: { item: EventItem }) {
 
 function Failure({ text }: { text: string }) {
   return (
-    <div className="failure" role="alert">
+    <div className="failure">
       <CircleAlert />
       <p>{text}</p>
     </div>
@@ -86,7 +86,15 @@ function ToolCall({ entry, ms }: { entry: ActivityEntry; ms: number }) {
   return (
     <WorkLine
       icon={<Wrench />}
-      title={entry.command ? <>Called {<code>{entry.command}</code>}</> : entry.title}
+      title={
+        entry.command ? (
+          <>
+            Called <code>{entry.command}</code>
+          </>
+        ) : (
+          entry.title
+        )
+      }
       extra={entry.status === "failed" && <Badge tone="bad">failed</Badge>}
       ms={ms}
     />

@@ -6,10 +6,8 @@ import { useRecord, useSlice } from "../state/store.ts";
 /** The last line while the agent is at work, with the time since the prompt. */
 export function Thinking({ threadId }: { threadId: string }) {
   const { stores } = useApp();
-  const { isRunning, isWaiting } = {
-    isRunning: useRecord(stores.threads, threadId, (thread) => thread.runStatus === "running"),
-    isWaiting: useRecord(stores.threads, threadId, (thread) => thread.awaitingInput),
-  };
+  const isRunning = useRecord(stores.threads, threadId, (thread) => thread.runStatus === "running");
+  const isWaiting = useRecord(stores.threads, threadId, (thread) => thread.awaitingInput);
   const turtle = useSlice(stores.settings, (settings) => settings.current.useTurtleSpinners);
   const promptedAt = useSlice(
     stores.conversation,
