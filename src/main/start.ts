@@ -16,6 +16,8 @@ const pagesDir = join(root, "dist/renderer");
 /** The whole start, up to a running application. What prevents it is told on the terminal. */
 export async function start(): Promise<void> {
   let failed = false;
+  // One failure that nobody caught must not end the agents of every thread.
+  process.on("uncaughtException", (error) => console.error("Unexpected failure", error));
   applyRuntimePathToProcessEnv();
   const host = createDesktopHost({
     appName: "Vantorel",
@@ -44,16 +46,16 @@ async function openApplication(host: DesktopHost): Promise<void> {
   const setup: WindowSetup = { host, broadcasts, pagesDir, theme: () => repository.getSettings().theme };
   const mainWindow = createMainWindow(setup);
   const showMainWindow = () =>
-    mainWindow.open().catch((error) => console.error("The main window could not be loaded", error));
+    mainWindow.open().catch((error) => console.error(`The main window could not be loaded: ${error.message}`));
   showMainWindow();
-
-  // Reading the services' sources holds up everything else: the browser gets its start first.
-  await setImmediate();
-  const { startServices } = await import("./services.ts");
-  startServices({ host, repository, broadcasts, setup });
   host.onActivate(showMainWindow);
   host.onAllWindowsClosed(() => {
     // On a Mac an application lives on without windows, until it is quit.
     if (process.platform !== "darwin") host.quit();
   });
+
+  // Reading the services' sources holds up everything else: the browser gets its start first.
+  await setImmediate();
+  const { startServices } = await import("./services.ts");
+  startServices({ host, repository, broadcasts, setup });
 }

@@ -17,12 +17,13 @@ export function createMainWindow({ host, theme }: WindowSetup) {
   }));
   return {
     /** Shows it, and creates it when there is none. */
-    open: () =>
-      slot.open(async (window, isNew) => {
-        window.show({ focus: true });
+    open() {
+      slot.current?.show({ focus: true });
+      return slot.open(async (window, isNew) => {
         if (!isNew) return;
         await window.load(uiPage(theme(), { bootSplash: "1" }));
-        if (uiServerUrl()) await window.openDevTools();
-      }),
+        if (uiServerUrl()) await window.openDevTools().catch(console.warn);
+      });
+    },
   };
 }

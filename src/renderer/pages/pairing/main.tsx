@@ -19,8 +19,6 @@ mountPage(
       Enter this code in your browser
       <output>{code}</output>
     </p>
-    <Button autoFocus onClick={() => window.close()}>
-      Cancel
-    </Button>
+    <Button onClick={() => window.close()}>Cancel</Button>
   </main>,
 );
