@@ -77,11 +77,13 @@ describe.skipIf(process.platform !== "linux")("children that must end with the c
       import { rememberProcessGroup } from ${JSON.stringify(join(import.meta.dirname, "processGroups.ts"))};
       const child = spawn("sh", ["-c", "sleep 30 & echo $$ $!; wait"], { detached: true, stdio: ["ignore", "pipe", "ignore"] });
       rememberProcessGroup(child.pid);
-      child.stdout.once("data", (pids) => { process.stdout.write(pids, () => setTimeout(() => { ${end} })); });`;
-    const started = spawn(node, ["--input-type=module", "-e", core], { stdio: ["ignore", "pipe", "ignore"] });
+      child.stdout.pipe(process.stdout);
+      process.stdin.once("data", () => { ${end} });`;
+    const started = spawn(node, ["--input-type=module", "-e", core], { stdio: ["pipe", "pipe", "ignore"] });
     const [output] = await once(started.stdout, "data");
     const pids = String(output).trim().split(" ").map(Number);
     expect(pids.map(isAlive)).toEqual([true, true]);
+    started.stdin.write("now");
     await once(started, "exit");
     await expect.poll(() => pids.map(isAlive)).toEqual([false, false]);
   });
