@@ -17,7 +17,7 @@ export function rememberProcessGroup(pid: number): () => void {
 }
 
 /** Sends a signal to everything in a child's own group. False when nothing of it is left. */
-export function signalProcessGroup(pid: number, signal: NodeJS.Signals = "SIGTERM"): boolean {
+function signalProcessGroup(pid: number, signal: NodeJS.Signals = "SIGTERM"): boolean {
   if (!ownGroup) return spawnSync("taskkill", ["/pid", String(pid), "/t", "/f"], { windowsHide: true }).status === 0;
   try {
     return process.kill(-pid, signal);

@@ -60,9 +60,18 @@ describe("command runner", () => {
     expect(isAlive(Number(result.stdout))).toBe(false);
   });
 
-  it.skipIf(process.platform !== "linux")("does not wait for what left its group with the pipes", async () => {
-    const result = await run("sh", ["-c", "setsid sleep 3 & echo done"], { timeoutMs: 300 });
-    expect(result).toMatchObject({ code: null, stdout: "done\n" });
+  it.skipIf(process.platform === "win32")("does not wait for what a program leaves running", async () => {
+    const started = Date.now();
+    const result = await run("sh", ["-c", "sleep 8 & echo $!; exit 3"]);
+    expect(Date.now() - started).toBeLessThan(5000);
+    expect(result.code).toBe(3);
+    process.kill(Number(result.stdout));
+  });
+
+  it("keeps no more of an endless output than the core can hold", async () => {
+    const script = "const mib = 'x'.repeat(2 ** 20); for (let i = 0; i < 80; i++) process.stdout.write(mib)";
+    const { code, stdout } = await run(node, ["-e", script]);
+    expect([code, Math.round(stdout.length / 2 ** 20)]).toEqual([0, 64]);
   });
 });
 

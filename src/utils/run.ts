@@ -5,6 +5,11 @@ import { endProcessGroup, ownGroup, rememberProcessGroup } from "./processGroups
 import { batchCommandLine } from "./quote.ts";
 import { type Environment, findCommandInPath, withRuntimePath } from "./searchPath.ts";
 
+/** More of a program's output than this is not kept: an agent may well write a file of gigabytes and ask for its diff. */
+const MOST_OUTPUT_CHARS = 64 * 1024 * 1024;
+/** Something that a program leaves running, a git hook's server for one, may hold its output open for ever. */
+const OUTPUT_AFTER_EXIT_MS = 1000;
+
 export interface RunOptions {
   cwd?: string;
   /** The child's whole environment; by default the core's own with the usual program folders. */
@@ -56,6 +61,7 @@ export function run(program: string, args: readonly string[] = [], options: RunO
   return new Promise((resolve) => {
     const output = { stdout: "", stderr: "" };
     let failure: string | undefined;
+    let ended = false;
     const fail = (error: unknown) => {
       const message = error instanceof Error ? error.message : String(error);
       failure ??= cwd && !existsSync(cwd) ? `The folder ${cwd} does not exist.` : message;
@@ -81,7 +87,8 @@ export function run(program: string, args: readonly string[] = [], options: RunO
 
     for (const name of ["stdout", "stderr"] as const) {
       child[name]?.setEncoding("utf8").on("data", (text: string) => {
-        output[name] += text;
+        if (ended) return;
+        if (output[name].length < MOST_OUTPUT_CHARS) output[name] += text;
         onData?.(text);
       });
     }
@@ -93,10 +100,6 @@ export function run(program: string, args: readonly string[] = [], options: RunO
       if (!child.pid) return;
       failure ??= reason;
       endProcessGroup(child.pid);
-      // Something that left the group may hold the pipes open; nobody waits for it.
-      const letGo = () => void setTimeout(() => [child.stdout, child.stderr].map((pipe) => pipe?.destroy()), 100);
-      if (child.exitCode !== null || child.signalCode !== null) letGo();
-      else child.once("exit", letGo);
     };
     const timer =
       timeoutMs === undefined
@@ -104,19 +107,28 @@ export function run(program: string, args: readonly string[] = [], options: RunO
         : setTimeout(() => endEarly(`${program} did not end within ${timeoutMs / 1000} seconds.`), timeoutMs);
     const onAbort = () => endEarly(`${program} was canceled.`);
     signal?.addEventListener("abort", onAbort, { once: true });
-    const finish = () => {
+    let farewell: NodeJS.Timeout | undefined;
+    const letGo = () => {
+      ended = true;
       clearTimeout(timer);
+      clearTimeout(farewell);
       signal?.removeEventListener("abort", onAbort);
       forget?.();
     };
+    const finish = (code: number | null) => {
+      letGo();
+      resolve({ code: failure ? null : code, ...output, ...(failure && { failure }) });
+    };
 
     child.once("error", (error) => {
-      finish();
+      letGo();
       fail(error);
     });
-    child.once("close", (code) => {
-      finish();
-      resolve({ code: failure ? null : code, ...output, ...(failure && { failure }) });
+    child.once("close", finish);
+    child.once("exit", (code) => {
+      clearTimeout(timer);
+      // By way of `setImmediate`, so that all it wrote is read first, however busy the core was.
+      farewell = setTimeout(() => setImmediate(finish, code), OUTPUT_AFTER_EXIT_MS);
     });
   });
 }

@@ -29,18 +29,14 @@ export function withSearchPath(env: Environment, folders: readonly string[]): En
   return { ...Object.fromEntries(others), PATH: path, Path: path };
 }
 
-/** Whether the file may be executed; false on any error. */
-export function executableExists(path: string): boolean {
+/** False too for what can't be examined, as the names under which the Windows store offers its programs. */
+function isProgram(path: string): boolean {
   try {
     accessSync(path, constants.X_OK);
-    return true;
+    return statSync(path).isFile();
   } catch {
     return false;
   }
-}
-
-function isProgram(path: string): boolean {
-  return executableExists(path) && statSync(path, { throwIfNoEntry: false })?.isFile() === true;
 }
 
 /**
