@@ -17,17 +17,18 @@ export async function getDiff(cwd: string, path?: string): Promise<GitDiffResult
 }
 
 async function runDiff(cwd: string, path?: string): Promise<GitRunResult> {
-  const target = path?.trim() ? ["--", await toGitPath(cwd, path)] : [];
-  const run = (...args: string[]) =>
-    // Warnings count as output too, hence the reserve.
-    runGit(cwd, args, { read: true, literalPaths: true, enoughOutput: 10 * DIFF_MAX_CHARS });
-  const changes = await run("diff", "HEAD", ...target);
-  if (changes.ok && (changes.stdout || !path)) return changes;
+  const file = path?.trim() && (await toGitPath(cwd, path));
+  const options = { read: true, literalPaths: true };
+  // Not with the program in which the user likes to look at diffs. Warnings count as output too, hence the reserve.
+  const diff = (...args: string[]) =>
+    runGit(cwd, ["diff", "--no-ext-diff", ...args], { ...options, enoughOutput: 10 * DIFF_MAX_CHARS });
+  const changes = await diff("HEAD", ...(file ? ["--", file] : []));
+  if (changes.ok && (changes.stdout || !file)) return changes;
   // Before the first commit there is no HEAD, and only what is staged has something to be compared with.
-  if (!path) return run("diff", "--cached");
-  const { stdout: status } = await run("status", "--porcelain", ...target);
+  if (!file) return diff("--cached");
+  const { stdout: status } = await runGit(cwd, ["status", "--porcelain", "--", file], options);
   if (!/^(\?\?|A)/.test(status)) return changes;
   // Differences end this one with 1; folders, which can't be compared, with more.
-  const whole = await run("diff", "--no-index", "--", "/dev/null", target[1]!);
+  const whole = await diff("--no-index", "--", "/dev/null", file);
   return whole.code <= 1 ? { ...whole, ok: true } : { ...changes, ok: true, stdout: "" };
 }

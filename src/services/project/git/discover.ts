@@ -24,7 +24,6 @@ export async function discoverRepositories(root: string, maxDepth = 4): Promise<
     level = next;
   }
   const repositories: DiscoveredRepository[] = [];
-  // Each costs a login shell.
   await inBatches(found, 8, async (path) => void repositories.push(await describe(path)));
   return repositories.sort((a, b) => compare(a.name, b.name) || compare(a.path, b.path));
 }

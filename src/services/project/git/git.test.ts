@@ -1,4 +1,7 @@
+import { once } from "node:events";
 import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync } from "node:fs";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -63,6 +66,8 @@ test("a snapshot tells branch, changes and the commits on both sides", async () 
   // What people set for their own eyes does not reach the records.
   for (const [key, value] of [
     ["color.ui", "always"],
+    ["column.ui", "always"],
+    ["diff.external", "echo"],
     ["log.decorate", "short"],
   ]) {
     git(mine, "config", key!, value!);
@@ -86,6 +91,7 @@ test("a snapshot tells branch, changes and the commits on both sides", async () 
     { name: "elsewhere", isCurrent: false, isLocal: false, isOnOrigin: true },
     { name: "main", upstream: "origin/main", isCurrent: true, isLocal: true, isOnOrigin: true },
   ]);
+  expect((await service.getDiff(mine)).diff).toContain("-2\n+3\n+4");
   expect(outgoingCommits.map((commit) => commit.summary)).toEqual(["Mine"]);
   expect(incomingCommits.map((commit) => commit.summary)).toEqual(["Theirs"]);
   expect(await service.getOutgoingCommits(mine)).toEqual(outgoingCommits);
@@ -215,6 +221,19 @@ test("a pull whose kept changes no longer fit has failed, and a sync ends there"
   expect(await service.sync(mine)).toMatchObject({ ok: true });
   git(theirs, "fetch");
   expect(git(theirs, "log", "--format=%s", "origin/main")).toBe("Mine\nTheirs\nStart");
+});
+
+test("a remote that wants a password is a failure, not a question at a terminal", async () => {
+  const server = createServer((_request, response) => {
+    response.writeHead(401, { "WWW-Authenticate": 'Basic realm="git"' }).end();
+  }).listen(0, "127.0.0.1");
+  await once(server, "listening");
+  const { port } = server.address() as AddressInfo;
+  const { mine } = makeClones({ a: "1" });
+  git(mine, "remote", "set-url", "origin", `http://127.0.0.1:${port}/x.git`);
+  vi.stubEnv("GIT_ASKPASS", undefined).stubEnv("SSH_ASKPASS", undefined);
+  expect(await service.push(mine)).toMatchObject({ ok: false, stderr: expect.stringContaining("prompts disabled") });
+  server.close();
 });
 
 test("a commit takes what is staged, else everything", async () => {

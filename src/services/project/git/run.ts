@@ -29,7 +29,7 @@ export async function runGit(cwd: string, args: readonly string[], options: GitR
   let length = 0;
   const { code, stdout, stderr, failure } = await run("git", args, {
     cwd,
-    env: { ...(await loginEnvironment()), ...environmentFor(options) },
+    env: environmentFor(options, await loginEnvironment()),
     ...(options.enoughOutput && {
       signal: enough.signal,
       onData: (text: string) => {
@@ -42,21 +42,22 @@ export async function runGit(cwd: string, args: readonly string[], options: GitR
   return { ok: code === 0, code: code ?? 1, stdout: stdout.trim(), stderr: (failure ?? stderr).trim() };
 }
 
-/** Settings that decorate output for people; a parser would stumble over them. */
+/** Settings that decorate or arrange output for people; a parser would stumble over them. */
 const PLAIN_OUTPUT = {
   "color.ui": "never",
   "color.diff": "never",
+  "column.ui": "never",
   "log.decorate": "no",
   "log.showSignature": "false",
 };
 
-function environmentFor({ read, literalPaths }: GitRunOptions): Environment {
+function environmentFor({ read, literalPaths }: GitRunOptions, login: Environment): Environment {
   // Nobody sits at a terminal to answer: a missing password is a failure, unless a dialog can ask for it.
-  const env: Environment = { GIT_TERMINAL_PROMPT: "0", SSH_ASKPASS_REQUIRE: "force" };
+  const env: Environment = { ...login, GIT_TERMINAL_PROMPT: "0", SSH_ASKPASS_REQUIRE: "force" };
   if (literalPaths) env.GIT_LITERAL_PATHSPECS = "1";
   if (read) {
     env.GIT_OPTIONAL_LOCKS = "0";
-    let count = Number(process.env.GIT_CONFIG_COUNT) || 0;
+    let count = Number(login.GIT_CONFIG_COUNT) || 0;
     for (const [key, value] of Object.entries(PLAIN_OUTPUT)) {
       env[`GIT_CONFIG_KEY_${count}`] = key;
       env[`GIT_CONFIG_VALUE_${count}`] = value;

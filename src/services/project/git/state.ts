@@ -16,10 +16,8 @@ export async function getStatus(cwd: string): Promise<GitStatus> {
 }
 
 /**
- * The state of a project folder, read afresh. What git fails to tell stays empty or zero.
- *
- * The test for a repository runs beside the reads that depend on it, here and in the snapshot: each command costs a
- * login shell, which takes far longer than git.
+ * The state of a project folder, read afresh. What git fails to tell stays empty or zero. The test for a repository runs
+ * beside the reads that depend on it: it nearly always holds.
  */
 export async function getState(cwd: string): Promise<GitState> {
   const outputOf = async (...args: string[]) => {
