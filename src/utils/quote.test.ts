@@ -1,6 +1,6 @@
 import { execFileSync } from "node:child_process";
 import { describe, expect, it } from "vitest";
-import { batchCommandLine, joinCommandLine, quoteAppleScript } from "./quote.ts";
+import { batchCommandLine, joinCommandLine, newWindowCommandLine, quoteAppleScript } from "./quote.ts";
 
 describe("POSIX quoting", () => {
   const nasty = ["", "it's", "$HOME `id` $(id)", 'a "b" \\ c', "two\nlines", "$'&$1", "'"];
@@ -26,6 +26,11 @@ describe("Windows batch files", () => {
     ["with a backslash before a quote", 'a\\"', '"a\\\\"""'],
   ])("take an argument %s", (_, argument, quoted) => {
     expect(batchCommandLine("C:\\npm.cmd", [argument]).at(-1)).toBe(`""C:\\npm.cmd" ${quoted}"`);
+  });
+
+  it("and programs in a new window are started by the command interpreter", () => {
+    const line = newWindowCommandLine("C:\\Program Files\\pwsh.exe", ["-NoExit", "-Command", "& 'a b' c"]);
+    expect(line.at(-1)).toBe(`"start "" "C:\\Program Files\\pwsh.exe" -NoExit -Command "& 'a b' c""`);
   });
 
   it("refuse what can't be passed", () => {

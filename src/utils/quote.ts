@@ -28,6 +28,12 @@ function quoteBatchArgument(text: string): string {
 export function batchCommandLine(script: string, args: readonly string[]): string[] {
   if (/["%]/.test(script)) throw new Error(`This path can't be started on Windows: ${script}`);
   if (args.some((arg) => /[\r\n\0]/.test(arg))) throw new Error(`${script} takes no argument with a line break.`);
-  const line = [`"${script}"`, ...args.map(quoteBatchArgument)].join(" ");
-  return ["/d", "/e:on", "/v:off", "/s", "/c", `"${line}"`];
+  return interpreted([`"${script}"`, ...args.map(quoteBatchArgument)]);
 }
+
+/** What follows `cmd.exe` to open a program in a new window. The empty text is the window's title. */
+export function newWindowCommandLine(program: string, args: readonly string[]): string[] {
+  return interpreted(["start", '""', ...[program, ...args].map(quoteBatchArgument)]);
+}
+
+const interpreted = (words: string[]) => ["/d", "/e:on", "/v:off", "/s", "/c", `"${words.join(" ")}"`];

@@ -1,17 +1,14 @@
 import { spawn } from "node:child_process";
-import { launchOf } from "../../../utils/run.ts";
+import { newWindowCommandLine } from "../../../utils/quote.ts";
 
 /** Starts a program that lives on without the core. False when it can't be started; never fails. */
 export function spawnDetached(program: string, args: readonly string[], cwd: string): Promise<boolean> {
+  // Windows gives a detached shell neither a window nor a keyboard; its command interpreter does.
+  const [file, fileArgs] =
+    process.platform === "win32" ? ["cmd.exe", newWindowCommandLine(program, args)] : [program, args];
   return new Promise((resolve) => {
     try {
-      const launch = launchOf(program, args);
-      const child = spawn(launch.program, launch.args, {
-        cwd,
-        detached: true,
-        stdio: "ignore",
-        windowsVerbatimArguments: launch.windowsVerbatimArguments,
-      });
+      const child = spawn(file, fileArgs, { cwd, detached: true, stdio: "ignore", windowsVerbatimArguments: true });
       child.once("error", () => resolve(false));
       child.once("spawn", () => resolve(true));
       child.unref();
