@@ -207,17 +207,24 @@ test("an action that left the settings ends", async () => {
 
 test("a deleted project's actions end in silence, and the next project opens as usual", async () => {
   const endless = "(while :; do echo http://localhost:1/; sleep 0.01; done) & echo child $!; wait";
-  const gone = project("gone", [{ id: "a", command: endless }]);
+  const slow = "trap 'sleep 0.2; exit' TERM; echo up; while :; do sleep 0.05; done";
+  const gone = project("gone", [
+    { id: "a", command: endless },
+    { id: "slow", command: slow },
+  ]);
   const next = project("next", [{ id: "b", command: "sleep 60", autoStart: true }], { autoStartDevTerminal: true });
   manager.setActiveProject(gone.id);
   manager.start(gone.id);
   const child = await until(() => Number(action(gone.id, "a").outputTail.match(/child (\d+)/)![1]));
+  await until(() => expect(action(gone.id, "slow").outputTail).toContain("up"));
+  const { pid } = action(gone.id, "slow");
 
+  manager.stop(gone.id, "slow");
   manager.disposeProject(gone.id);
   store.repository.deleteProject(gone.id);
   events.length = 0;
   manager.setActiveProject(next.id);
-  await until(() => expect(isAlive(child)).toBe(false));
+  await until(() => expect([child, pid!].map(isAlive)).toEqual([false, false]));
   await until(() => expect(runs(next.id)).toEqual(["b"]));
   expect(events.filter(({ projectId }) => projectId === gone.id)).toEqual([]);
 });

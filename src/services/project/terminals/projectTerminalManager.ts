@@ -126,8 +126,8 @@ export class ProjectTerminalManager {
 
   /** Call it before a project is deleted: ends its actions and forgets them; nothing more is heard of them. */
   disposeProject(projectId: string): void {
-    for (const [, terminal] of this.#running(projectId)) {
-      end(terminal);
+    for (const terminal of this.#terminals.get(projectId)?.values() ?? []) {
+      if (terminal.running) end(terminal);
       terminal.latest = undefined;
     }
     this.#terminals.delete(projectId);
@@ -136,9 +136,8 @@ export class ProjectTerminalManager {
 
   /** Ends every action of every project; answers when they are gone, or after three seconds. */
   async shutdown(): Promise<void> {
-    const projectIds = [...this.#terminals.keys()];
-    const ended = projectIds.flatMap((id) => this.#running(id).map(([, terminal]) => terminal.latest?.ended));
-    for (const id of projectIds) this.disposeProject(id);
+    const ended = [...this.#terminals.values()].flatMap((actions) => [...actions.values()].map((a) => a.latest?.ended));
+    for (const id of [...this.#terminals.keys()]) this.disposeProject(id);
     this.#activeProjectId = undefined;
     await Promise.race([Promise.all(ended), delay(3_000, undefined, { ref: false })]);
   }
