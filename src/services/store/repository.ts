@@ -21,6 +21,7 @@ export function createRepository(database: DatabaseSync, paths: AppPaths, secret
   const projects = projectOperations(database, workspaces);
   const settings = settingsOperations(database, secrets);
   const { forgetThread, ...messages } = messageOperations(database, paths.threadsDir);
+  const changes = database.prepare("SELECT total_changes() AS count");
   return {
     ...settings,
     ...workspaces,
@@ -33,6 +34,9 @@ export function createRepository(database: DatabaseSync, paths: AppPaths, secret
 
     /** Where a thread keeps its files; creates the folder. */
     getThreadStoragePaths: (threadId: string): ThreadDataPaths => getThreadDataPath(paths.threadsDir, threadId),
+
+    /** Grows with every change: as long as it is the same, what somebody has read is right. */
+    changeCount: () => Number(changes.get()!.count),
 
     /** Writes what is pending and lets go of the database. Nothing else may be called afterwards. */
     async close(): Promise<void> {

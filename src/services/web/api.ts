@@ -2,7 +2,7 @@ import type { IncomingMessage } from "node:http";
 import type { SessionManager } from "../agent/sessionManager.ts";
 import type { GitService } from "../project/git/gitService.ts";
 import type { Repository } from "../store/repository.ts";
-import type { MessagePages } from "./messagePages.ts";
+import type { PolledReads } from "./polledReads.ts";
 import { gitRoutes, projectRoutes } from "./projectRoutes.ts";
 import { failure, type Reply } from "./replies.ts";
 import { threadRoutes } from "./threadRoutes.ts";
@@ -17,7 +17,7 @@ export interface ApiServices {
 
 /** A request that has been let in. */
 export interface ApiCall extends ApiServices {
-  messagePages: MessagePages;
+  polledReads: PolledReads;
   request: IncomingMessage;
   query: URLSearchParams;
 }

@@ -9,8 +9,8 @@ import { listReachableUrls } from "./addresses.ts";
 import type { ApiServices } from "./api.ts";
 import { authorize } from "./credentials.ts";
 import { Listener, type Logger } from "./listener.ts";
-import { MessagePages } from "./messagePages.ts";
 import { Pairing, type PairingDesktop } from "./pairing.ts";
+import { PolledReads } from "./polledReads.ts";
 import { answerRequest } from "./router.ts";
 import { Sessions } from "./sessions.ts";
 import { createHttpApiToken, type HttpSettings, readHttpSettings } from "./settings.ts";
@@ -43,7 +43,7 @@ export class HttpApiService {
       logger,
     });
     const site = {
-      api: { ...deps, messagePages: new MessagePages(repository) },
+      api: { ...deps, polledReads: new PolledReads(repository) },
       webClient,
       pairing: this.#pairing,
       authorize: (request: Parameters<typeof authorize>[0]) => authorize(request, this.#sessions, this.#settings.token),

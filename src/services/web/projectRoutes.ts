@@ -20,8 +20,8 @@ export const projectRoutes: Routes<string> = {
   },
 
   "GET /projects/:id/threads"(call, projectId) {
-    const { repository, request, sessionManager } = call;
-    const threads = repository.listThreads({ projectId, includeArchived: includeArchived(call) });
+    const { polledReads, repository, request, sessionManager } = call;
+    const threads = polledReads.threads(projectId, includeArchived(call));
     if (threads.length === 0 && !repository.getProject(projectId)) return noProject;
     return polled(request, () =>
       JSON.stringify({ threads: threads.map((thread) => sessionManager.withRunState(thread)) }),

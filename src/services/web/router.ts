@@ -1,14 +1,14 @@
 import type { IncomingMessage } from "node:http";
 import { type ApiServices, answerApi } from "./api.ts";
 import { type Credential, isAskedByLocalName, isFromOwnPage } from "./credentials.ts";
-import type { MessagePages } from "./messagePages.ts";
 import type { Pairing } from "./pairing.ts";
+import type { PolledReads } from "./polledReads.ts";
 import { failure, json, type Reply } from "./replies.ts";
 import { answerWebClient, type WebClientSource } from "./webClient.ts";
 
 /** What stands behind the server's one door. */
 export interface Site {
-  api: ApiServices & { messagePages: MessagePages };
+  api: ApiServices & { polledReads: PolledReads };
   webClient: WebClientSource | undefined;
   pairing: Pairing;
   authorize(request: IncomingMessage): Credential | null;

@@ -22,11 +22,11 @@ export const threadRoutes: Routes<Thread> = {
     return json(200, { thread: sessionManager.withRunState(thread) });
   },
 
-  "GET /threads/:id/messages"({ messagePages, query, request }, { id: threadId }) {
+  "GET /threads/:id/messages"({ polledReads, query, request }, { id: threadId }) {
     const beforeStreamSeq = asQueryNumber(query.get("beforeStreamSeq"));
     const userPromptCount = asQueryNumber(query.get("userPromptCount"));
-    const read = () => messagePages.read({ threadId, beforeStreamSeq, userPromptCount });
-    return polled(request, read, messagePages.version(threadId));
+    const read = () => polledReads.page({ threadId, beforeStreamSeq, userPromptCount });
+    return polled(request, read, polledReads.pageVersion(threadId));
   },
 
   async "POST /threads/:id/archive"({ repository, request, sessionManager }, { id }) {
