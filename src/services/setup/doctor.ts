@@ -65,7 +65,7 @@ export async function checkHarnessHealth(context: SetupContext, harnessId: Harne
   return adapter.healthCheck(context.repository.getSettings().harnessSettings[harnessId]?.binaryOverride);
 }
 
-export async function checkCodexAppServer({ runner }: SetupContext): Promise<HealthCheckResult> {
+async function checkCodexAppServer({ runner }: SetupContext): Promise<HealthCheckResult> {
   const version = readCodexVersion();
   const program = resolveCodexBinaryPath() ?? "codex";
   const { code, stderr } = await runner.run(program, ["app-server", "--help"], undefined, PROBE_MS);
@@ -77,7 +77,7 @@ export async function checkCodexAppServer({ runner }: SetupContext): Promise<Hea
 }
 
 /** The version of the Codex that ships with the application. */
-export function readCodexVersion(): string | undefined {
+function readCodexVersion(): string | undefined {
   try {
     const manifest = createRequire(import.meta.url).resolve("@openai/codex/package.json");
     const { version } = JSON.parse(readFileSync(manifest, "utf8"));

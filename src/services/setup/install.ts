@@ -56,10 +56,7 @@ export async function installDependencies(
 }
 
 /** The steps with which the first package manager found on this machine installs the targets. */
-export async function buildInstallPlan(
-  runner: CommandRunner,
-  targets: readonly SystemTarget[],
-): Promise<InstallPlanStep[]> {
+async function buildInstallPlan(runner: CommandRunner, targets: readonly SystemTarget[]): Promise<InstallPlanStep[]> {
   if (targets.length === 0) return [];
   for (const manager of packageManagersOf(process.platform)) {
     if ((await existsInPath(runner, manager)).ok) return planSystemInstall(manager, targets);

@@ -25,11 +25,11 @@ export async function getAvailableModels(
   return Object.fromEntries(lists.filter(([, models]) => models?.length));
 }
 
-export function getCodexAvailableModels({ withCodex }: Pick<SetupContext, "withCodex">): Promise<string[] | undefined> {
+function getCodexAvailableModels({ withCodex }: Pick<SetupContext, "withCodex">): Promise<string[] | undefined> {
   return withCodex((client) => client.listAvailableModels(), ANSWER_MS).catch(() => undefined);
 }
 
-export async function getOpenCodeAvailableModels(
+async function getOpenCodeAvailableModels(
   { runner }: Pick<SetupContext, "runner">,
   binaryOverride?: string,
 ): Promise<string[] | undefined> {
@@ -40,7 +40,7 @@ export async function getOpenCodeAvailableModels(
 }
 
 /** Gemini and Cursor can't list their models: the catalogue's are offered once the program answers. */
-export async function getCatalogueModels(
+async function getCatalogueModels(
   { repository }: Pick<SetupContext, "repository">,
   harnessId: "gemini" | "cursor",
   binaryOverride?: string,
@@ -52,7 +52,7 @@ export async function getCatalogueModels(
 }
 
 /** Those known models that a program's output names, with or without OpenCode's own prefix. */
-export function pickKnownModelsFromText(knownModels: readonly string[], output: string): string[] {
+function pickKnownModelsFromText(knownModels: readonly string[], output: string): string[] {
   const text = stripAnsi(output).toLowerCase();
   return [...new Set(knownModels)].filter((model) => text.includes(model.toLowerCase().replace(/^opencode\//, "")));
 }

@@ -20,7 +20,7 @@ const PROJECT = `id, coalesce(workspace_id, '') AS workspaceId, name, path,
   coalesce(nullif(trim(color), ''), '${DEFAULT_COLOR}') AS color,
   created_at AS createdAt, updated_at AS updatedAt, archived_at AS archivedAt`;
 
-export type WorkspaceOperations = ReturnType<typeof workspaceOperations>;
+type WorkspaceOperations = ReturnType<typeof workspaceOperations>;
 
 /** Named groups of projects; there is always at least one. */
 export function workspaceOperations(database: DatabaseSync) {
@@ -86,8 +86,6 @@ export function workspaceOperations(database: DatabaseSync) {
     },
   };
 }
-
-export type ProjectOperations = ReturnType<typeof projectOperations>;
 
 /** Project folders. Nothing here touches the disk or stops what runs in a project. */
 export function projectOperations(database: DatabaseSync, { getWorkspace }: Pick<WorkspaceOperations, "getWorkspace">) {

@@ -16,7 +16,7 @@ import { threadOperations } from "./threads.ts";
  */
 export type Repository = ReturnType<typeof createRepository>;
 
-export function createRepository(database: DatabaseSync, paths: AppPaths, secrets: SecretStore) {
+function createRepository(database: DatabaseSync, paths: AppPaths, secrets: SecretStore) {
   const workspaces = workspaceOperations(database);
   const projects = projectOperations(database, workspaces);
   const settings = settingsOperations(database, secrets);

@@ -5,7 +5,7 @@ import { DEFAULT_COLOR } from "../../shared/defaults.ts";
 import { inTransaction, now } from "./sql.ts";
 
 /** Raise it with every change that an older program could not live with. */
-export const SCHEMA_VERSION = 1;
+const SCHEMA_VERSION = 1;
 
 const TABLES = `
   CREATE TABLE IF NOT EXISTS projects (

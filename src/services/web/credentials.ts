@@ -46,7 +46,7 @@ export function isAskedByLocalName({ headers }: IncomingMessage): boolean {
   );
 }
 
-export function readCookie(header: string | undefined, name: string): string | undefined {
+function readCookie(header: string | undefined, name: string): string | undefined {
   for (const pair of header?.split(";") ?? []) {
     const [key, ...value] = pair.split("=");
     if (key!.trim() === name) return decodeURIComponent(value.join("=").trim()) || undefined;

@@ -9,7 +9,7 @@ export interface Reply {
   body?: string | Uint8Array;
 }
 
-export const JSON_TYPE = "application/json; charset=utf-8";
+const JSON_TYPE = "application/json; charset=utf-8";
 
 export const json = (status: number, value: object, headers: Reply["headers"] = {}): Reply => ({
   status,

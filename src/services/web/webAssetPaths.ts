@@ -2,8 +2,8 @@ import { existsSync, readdirSync } from "node:fs";
 import { dirname, join, resolve } from "node:path";
 import type { WebClientSource } from "./webClient.ts";
 
-/** Where built pages may lie: in the distribution, or else in the packages of a source tree, each in its own `dist`. */
-export interface BuildFolders {
+/** Where the built client may lie: in the distribution, or else in a package of a source tree, in its own `dist`. */
+interface BuildFolders {
   distRoot: string;
   repoRoot: string;
 }
@@ -11,17 +11,9 @@ export interface BuildFolders {
 const root = resolve(import.meta.dirname, "../../..");
 const ours: BuildFolders = { distRoot: join(root, "dist"), repoRoot: root };
 
-const packagesOf = ({ repoRoot }: BuildFolders) => join(repoRoot, "apps", "desktop");
-
-/** The desktop UI's page; null when it isn't built. */
-export function resolveRendererIndexPath(folders = ours): string | null {
-  return indexIn(folders.distRoot, "renderer") ?? indexIn(packagesOf(folders), "renderer", "dist");
-}
-
 /** The folder of the built web client; null when there is none. */
-export function resolveServiceClientRootPath(folders = ours): string | null {
-  const { distRoot } = folders;
-  const packages = packagesOf(folders);
+export function resolveServiceClientRootPath({ distRoot, repoRoot } = ours): string | null {
+  const packages = join(repoRoot, "apps", "desktop");
   const index =
     indexIn(distRoot, "http-client") ??
     findClientIndex(distRoot) ??

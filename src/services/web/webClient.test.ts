@@ -6,7 +6,7 @@ import { gzipSync } from "node:zlib";
 import { expect, onTestFinished, test } from "vitest";
 import { temporaryFolder, writeFiles } from "../../../test/support/repositories.ts";
 import { startService } from "./testing.ts";
-import { resolveRendererIndexPath, resolveServiceClientRootPath } from "./webAssetPaths.ts";
+import { resolveServiceClientRootPath } from "./webAssetPaths.ts";
 
 test("hands out the built files, the client's page for its own addresses, and nothing beside them", async () => {
   const folder = temporaryFolder();
@@ -127,29 +127,21 @@ test("relays the development server's answers, and never asks another one", asyn
   expect(asked.at(-1)!.method).toBe("HEAD");
 });
 
-test("finds the built pages in the distribution, else in the source tree", () => {
+test("finds the built client in the distribution, else in the source tree", () => {
   const packages = "repo/apps/desktop";
-  const cases: [files: string[], renderer: string | null, client: string | null][] = [
-    [[], null, null],
-    [["dist/renderer/index.html", `${packages}/renderer/dist/index.html`], "dist/renderer/index.html", null],
-    [[`${packages}/renderer/dist/index.html`], `${packages}/renderer/dist/index.html`, null],
-    [
-      ["dist/http-client/x", "dist/WebClient/index.html", `${packages}/http-client/dist/index.html`],
-      null,
-      "dist/WebClient",
-    ],
+  const cases: [files: string[], client: string | null][] = [
+    [["dist/renderer/index.html"], null],
+    [["dist/http-client/x", "dist/WebClient/index.html", `${packages}/http-client/dist/index.html`], "dist/WebClient"],
     [
       ["dist/client.txt", "dist/client/dist/index.html", `${packages}/http-client/dist/index.html`],
-      null,
       `${packages}/http-client/dist`,
     ],
-    [[`${packages}/a-client/index.html`, `${packages}/b-client/dist/index.html`], null, `${packages}/b-client/dist`],
+    [[`${packages}/a-client/index.html`, `${packages}/b-client/dist/index.html`], `${packages}/b-client/dist`],
   ];
-  for (const [files, renderer, client] of cases) {
+  for (const [files, client] of cases) {
     const folder = temporaryFolder();
     writeFiles(folder, Object.fromEntries(files.map((file) => [file, ""])));
-    const folders = { distRoot: join(folder, "dist"), repoRoot: join(folder, "repo") };
-    const found = [resolveRendererIndexPath(folders), resolveServiceClientRootPath(folders)];
-    expect(found).toEqual([renderer, client].map((path) => path && join(folder, path)));
+    const found = resolveServiceClientRootPath({ distRoot: join(folder, "dist"), repoRoot: join(folder, "repo") });
+    expect(found).toBe(client && join(folder, client));
   }
 });

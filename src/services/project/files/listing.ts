@@ -4,11 +4,11 @@ import { join } from "node:path";
 import type { ProjectDirectoryEntry, ProjectFileEntry } from "../../../shared/records/index.ts";
 import { resolveProjectRelativePath } from "./paths.ts";
 
-export const FILE_INDEX_DEFAULT_LIMIT = 3000;
-export const FILE_INDEX_MAX_LIMIT = 8000;
+const FILE_INDEX_DEFAULT_LIMIT = 3000;
+const FILE_INDEX_MAX_LIMIT = 8000;
 
 /** Folders that hold no sources: at any depth, the index never enters them and listings leave them out. */
-export const FILE_INDEX_IGNORED_DIRS: ReadonlySet<string> = new Set([
+const FILE_INDEX_IGNORED_DIRS: ReadonlySet<string> = new Set([
   ".git",
   "node_modules",
   "dist",

@@ -1,16 +1,15 @@
-import { mkdir, readFile, stat, writeFile } from "node:fs/promises";
-import { dirname, join } from "node:path";
+import { join } from "node:path";
 import { isPathInside, normalizePath } from "./paths.ts";
-import { decodeText } from "./text.ts";
-import { writeInTurn, writesToEnd } from "./writes.ts";
+import { readText, writeText } from "./text.ts";
 
-export const SKILL_DOC_MAX_BYTES = 256 * 1024;
+const MAX_BYTES = 256 * 1024;
+const TOO_LARGE = "Skill document is too large.";
 
 /**
  * Answers the absolute path of a skill document, or refuses it: a markdown file in the agent's skill folders or in one
  * of the given projects (those not archived). By the text of the path alone.
  */
-export function resolveSkillDocumentPath(path: string, projectFolders: readonly string[]): string {
+function resolveSkillDocumentPath(path: string, projectFolders: readonly string[]): string {
   const wanted = path.trim();
   if (!wanted) throw new Error("Skill document path is required.");
   const absolutePath = normalizePath(wanted);
@@ -31,13 +30,11 @@ function skillFolders(): string[] {
 }
 
 export async function readSkillDocument(path: string, projectFolders: readonly string[]): Promise<{ content: string }> {
-  const absolutePath = resolveSkillDocumentPath(path, projectFolders);
-  await writesToEnd(absolutePath);
-  const status = await stat(absolutePath);
-  if (!status.isFile()) throw new Error("Skill document path is not a file.");
-  if (status.size > SKILL_DOC_MAX_BYTES) throw new Error("Skill document is too large.");
-  const content = decodeText(await readFile(absolutePath));
-  if (content === undefined) throw new Error("Binary files are not supported.");
+  const { content } = await readText(resolveSkillDocumentPath(path, projectFolders), {
+    bytes: MAX_BYTES,
+    noFile: "Skill document path is not a file.",
+    tooLarge: TOO_LARGE,
+  });
   return { content };
 }
 
@@ -48,10 +45,7 @@ export async function writeSkillDocument(
   projectFolders: readonly string[],
 ): Promise<{ ok: true }> {
   const absolutePath = resolveSkillDocumentPath(path, projectFolders);
-  if (Buffer.byteLength(content) > SKILL_DOC_MAX_BYTES) throw new Error("Skill document is too large.");
-  await writeInTurn(absolutePath, async () => {
-    await mkdir(dirname(absolutePath), { recursive: true });
-    await writeFile(absolutePath, content);
-  });
+  if (Buffer.byteLength(content) > MAX_BYTES) throw new Error(TOO_LARGE);
+  await writeText(absolutePath, content);
   return { ok: true };
 }

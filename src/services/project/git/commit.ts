@@ -67,6 +67,6 @@ export async function buildAutoCommitMessage(cwd: string, suggest?: SuggestCommi
 }
 
 /** The first line of a suggested message, at most 120 characters of it. */
-export function normalizeCommitMessage(message: string): string {
+function normalizeCommitMessage(message: string): string {
   return (message.split(/\r?\n/)[0] ?? "").trim().slice(0, 120);
 }

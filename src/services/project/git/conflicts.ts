@@ -1,9 +1,8 @@
-import { readFile, writeFile } from "node:fs/promises";
+import { readFile } from "node:fs/promises";
 import { resolve } from "node:path";
 import { isConflictFile, NOT_A_REPOSITORY, unquotePath } from "../../../shared/git.ts";
 import type { GitCommandResult } from "../../../shared/records/index.ts";
-import { decodeText } from "../files/text.ts";
-import { writeInTurn } from "../files/writes.ts";
+import { decodeText, writeText } from "../files/text.ts";
 import { failed, gitCommand } from "./command.ts";
 import { toGitPaths } from "./paths.ts";
 import { getStatus, isInsideRepo } from "./state.ts";
@@ -67,7 +66,7 @@ export async function resolveConflictsAi(
   for (const [i, path] of paths.entries()) {
     const content = resolved.get(path);
     if (content === undefined) return failed(`AI merge conflict resolver did not return content for ${path}.`);
-    await writeInTurn(diskPaths[i]!, () => writeFile(diskPaths[i]!, content));
+    await writeText(diskPaths[i]!, content);
   }
 
   const staged = await gitCommand(cwd, ["add", "--", ...gitPaths], { literalPaths: true });

@@ -14,7 +14,7 @@ const TEMPLATES: Record<ProjectTemplateId, { files(packageName: string): Templat
   electron: { files: electronFiles, app: "desktop" },
 };
 
-export interface ProjectSetup {
+interface ProjectSetup {
   folder: string;
   name: string;
   monorepo: boolean;
@@ -73,7 +73,7 @@ async function writeProjectFiles(folder: string, files: TemplateFiles): Promise<
 }
 
 /** Script names and commands of the folder's package.json; none when it can't be read. */
-export async function readPackageScripts(folder: string): Promise<Map<string, string>> {
+async function readPackageScripts(folder: string): Promise<Map<string, string>> {
   try {
     const { scripts } = JSON.parse(await readFile(join(folder, "package.json"), "utf8"));
     const entries = Object.entries<unknown>(scripts ?? {});

@@ -2,7 +2,7 @@ import { findCommandInPath } from "../../../utils/searchPath.ts";
 
 const POSIX_SHELLS = ["/bin/bash", "/usr/bin/bash", "/bin/sh", "/usr/bin/sh", "/bin/zsh", "/usr/bin/zsh"];
 
-export interface ShellLaunch {
+interface ShellLaunch {
   file: string;
   args: string[] | string;
 }
