@@ -42,7 +42,6 @@ test("a plan is read, built from its own window, followed over a reload, and for
   await conversation.getByText("Half of it works.").waitFor();
   await conversation.getByRole("button", { name: /^Ran wc -l limiter.ts/ }).click();
   await conversation.getByText("1 limiter.ts\ncounted").waitFor();
-  await conversation.getByRole("button", { name: /^Edited limiter.ts/ }).click();
   await conversation.getByText("+const key = request.tenant").waitFor();
   const rows = () => conversation.locator(".prompt, .answer, .work-heading").allTextContents();
   const before = (await rows()).slice(0, -1);

@@ -96,17 +96,45 @@ test("a person's own prompt shows, wherever they were reading", async () => {
   expect(await distanceToEnd()).toBeLessThan(2);
 });
 
+test("what comes between a scroll and its event is followed all the same", async () => {
+  await draft(paragraphs(10));
+  await page.getByText("Paragraph 10 of").waitFor();
+  await page.evaluate((text) => {
+    const box = document.querySelector(".timeline-scroller")!;
+    const { conversation } = app.stores;
+    conversation.set(({ drafts }) => ({ drafts: drafts.map((one) => ({ ...one, content: text })) }));
+    return Promise.resolve().then(() => box.dispatchEvent(new Event("scroll")));
+  }, paragraphs(60));
+  await page.getByText("Paragraph 60 of").waitFor();
+  expect(await distanceToEnd()).toBeLessThan(2);
+});
+
+const edit = (path: string) => {
+  const lines = Array.from({ length: 30 }, (_, index) => `+line ${index} of ${path}`).join("\n");
+  const files = [{ path, kind: "add", diff: `@@ -0,0 +1,30 @@\n${lines}` }];
+  return push("progress", "Updated", { category: "file_change", itemId: path, status: "completed", files });
+};
+const openDiffs = () => page.locator(".work-line.is-open .work-title").allTextContents();
+
+test("the newest diff stands open, and none folds while somebody reads further up", async () => {
+  await edit("a.ts");
+  await expect.poll(openDiffs).toEqual(["Created a.ts"]);
+  await edit("b.ts");
+  await expect.poll(openDiffs).toEqual(["Created b.ts"]);
+  await scroll(-200);
+  await edit("c.ts");
+  await page.getByText("Created c.ts").waitFor();
+  expect(await openDiffs()).toEqual(["Created b.ts"]);
+});
+
 test("what somebody opens at the end stays under the pointer while the agent goes on", async () => {
-  const lines = Array.from({ length: 30 }, (_, index) => `+line ${index}`).join("\n");
-  const files = [{ path: "src/new.ts", kind: "add", diff: `@@ -0,0 +1,30 @@\n${lines}` }];
-  await push("progress", "Updated", { category: "file_change", itemId: "edit", status: "completed", files });
-  const row = page.getByText("Created src/new.ts");
-  await row.click();
+  await edit("src/new.ts");
+  await page.getByRole("button", { name: "Expand trace output" }).click();
   const before = await topOf("Created src/new.ts");
   for (const name of ["make a", "make b", "make c"]) await command(name);
   await page.getByText("make c", { exact: true }).waitFor();
   expect(await topOf("Created src/new.ts")).toBe(before);
-  await page.getByText("+line 29").waitFor();
+  await page.getByText("+line 29 of src/new.ts").waitFor();
 });
 
 test.each([

@@ -254,6 +254,8 @@ export interface ConversationController {
   approveSubthreads(runId: string): Promise<void>;
   /** The timeline says how it can be scrolled; the answer takes that back. */
   attachView(view: TimelineView): () => void;
+  /** Whether the newest part of the timeline is in view. */
+  isAtEnd(): boolean;
   scrollToEnd(): void;
   dispose(): void;
 }

@@ -52,7 +52,7 @@ export function createConversation(app: App): ConversationController {
   /** Not while somebody reads further up. */
   function letOldestGo() {
     const { threadId } = conversation.get();
-    if (!threadId || threads.of(threadId).loadingOlder || view?.isAtEnd() === false) return;
+    if (!threadId || threads.of(threadId).loadingOlder || !controller.isAtEnd()) return;
     const shorter = forgetOldest(conversation.get());
     if (!shorter) return;
     conversation.set(shorter.conversation);
@@ -183,6 +183,7 @@ export function createConversation(app: App): ConversationController {
       };
     },
 
+    isAtEnd: () => view?.isAtEnd() ?? true,
     scrollToEnd: () => view?.scrollToEnd(),
 
     dispose() {

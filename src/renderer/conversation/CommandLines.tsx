@@ -1,21 +1,21 @@
 import { Search, SquareTerminal } from "lucide-react";
 import type { ReactNode } from "react";
 import { toOneLine } from "../../shared/text.ts";
-import { type CommandRun, describeCommandMeaning, formatCommandOutput } from "../../shared/timeline/commandRuns.ts";
+import {
+  type CommandRun,
+  describeCommandMeaning,
+  describeExploration,
+  formatCommandOutput,
+} from "../../shared/timeline/commandRuns.ts";
 import type { ActivityEntry } from "../../shared/timeline/entries.ts";
 import type { CommandGroupItem, ReadGroupItem } from "../../shared/timeline/items.ts";
 import { Badge, ShellCommandTokens, Spinner } from "../../ui/index.ts";
 import { useApp } from "../app.ts";
 import { useRecord } from "../state/store.ts";
+import { Excerpt } from "./Excerpt.tsx";
+import { isCheck } from "./outcome.ts";
 import { useSurroundings } from "./surroundings.ts";
 import { WorkLine } from "./WorkLine.tsx";
-
-const runners = "(?:npm|npx|pnpm|yarn|bun|deno|node|cargo|go|make|mvn|gradle|dotnet|python3?|uv|poetry|bundle|rake)w?";
-const checks = "(?:tests?|vitest|jest|pytest|unittest|rspec|tsc|typecheck|eslint|lint|check|clippy)";
-const check = new RegExp(`(?:^|&&|;)\\s*(?:(?:\\./)?${runners}\\s[^&;|"']*\\b${checks}\\b|${checks}\\s)`);
-
-/** Tests and the like: only of these does it say something that they went well. */
-export const isCheck = ({ command }: CommandRun): boolean => check.test(`${command.slice(0, 500)} `);
 
 const timeOf = (entries: ActivityEntry[]): number =>
   Date.parse(entries.at(-1)?.ts ?? "") - Date.parse(entries[0]?.ts ?? "") || 0;
@@ -27,18 +27,27 @@ export function CommandLines({ item }: { item: CommandGroupItem }) {
 }
 
 function CommandLine({ run, ms }: { run: CommandRun; ms: number }) {
+  const { stores } = useApp();
+  const { threadId } = useSurroundings();
   const { command, status } = run;
+  // A command that never reported its end is at work only while its thread is.
+  const isRunning = useRecord(
+    stores.threads,
+    threadId,
+    ({ runStatus }) => status === "in_progress" && runStatus === "running",
+  );
   return (
     <WorkLine
       icon={<SquareTerminal />}
       title={
         <>
-          Ran <code>{toOneLine(command)}</code>
+          {isRunning ? "Running" : "Ran"} <code>{toOneLine(command)}</code>
         </>
       }
       extra={
         <>
-          {status === "in_progress" && <Unfinished />}
+          {isRunning && <Spinner />}
+          {status === "in_progress" && !isRunning && <Badge>not finished</Badge>}
           {status === "failed" && <Badge tone="bad">failed</Badge>}
           {status === "completed" && isCheck(run) && <Badge tone="ok">passed</Badge>}
         </>
@@ -51,25 +60,30 @@ function CommandLine({ run, ms }: { run: CommandRun; ms: number }) {
   );
 }
 
-/** A command that never reported its end is at work only while its thread is. */
-function Unfinished() {
-  const { stores } = useApp();
-  const { threadId } = useSurroundings();
-  const isRunning = useRecord(stores.threads, threadId, (thread) => thread.runStatus === "running");
-  return isRunning ? <Spinner /> : <Badge>not finished</Badge>;
+interface CommandDetailsProps {
+  run: CommandRun;
+  hideCommand?: boolean;
+  /** What the command was for. */
+  note?: string;
 }
 
-function CommandDetails({ run, hideCommand }: { run: CommandRun; hideCommand?: boolean }) {
+function CommandDetails({ run, hideCommand, note }: CommandDetailsProps) {
+  const { command, exitCode, updates } = run;
   const output = formatCommandOutput(run.outputTail ?? run.outputPreview);
   return (
     <div className="work-command">
-      {!hideCommand && (
-        <code>
-          <ShellCommandTokens command={run.command} />
-        </code>
-      )}
-      {output ? <pre>{output}</pre> : <p>No output.</p>}
-      {run.exitCode !== undefined && run.exitCode !== 0 && <p>Ended with exit code {run.exitCode}.</p>}
+      <Excerpt>
+        {!hideCommand && (
+          <code>
+            <ShellCommandTokens command={command} />
+          </code>
+        )}
+        {note && <p>{note}</p>}
+        {output ? <pre>{output}</pre> : <p>No output preview yet.</p>}
+        <p>
+          {updates} update(s){exitCode !== undefined && ` • exit ${exitCode}`}
+        </p>
+      </Excerpt>
     </div>
   );
 }
@@ -86,7 +100,10 @@ export function ExplorationLine({ item }: { item: ReadGroupItem }) {
       extra={runs.length > 1 && <Badge>{runs.length}</Badge>}
       ms={timeOf(entries)}
     >
-      {commands.length > 0 && commands.map((run) => <CommandDetails key={run.id} run={run} />)}
+      {commands.length > 0 &&
+        commands.map((run) => (
+          <CommandDetails key={run.id} run={run} note={`Explored: ${describeExploration(run.command)}`} />
+        ))}
     </WorkLine>
   );
 }

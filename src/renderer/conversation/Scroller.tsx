@@ -21,37 +21,44 @@ export function Scroller({ threadId, children }: { threadId: string; children: R
 
   useLayoutEffect(() => {
     const element = box.current!;
+    const findEnd = () => element.scrollHeight - element.clientHeight;
+    /** Where the end was when the page was last laid out. */
+    let end = 0;
     const toEnd = () => {
       atEnd.current = true;
       element.scrollTop = element.scrollHeight;
     };
     const look = () => {
-      const left = element.scrollHeight - element.scrollTop - element.clientHeight;
-      atEnd.current = left <= tolerance;
-      setAway(left > element.clientHeight / 2);
+      const now = findEnd();
+      // What has just come below is no sign that somebody left the end.
+      atEnd.current = element.scrollTop >= Math.min(end, now) - tolerance;
+      setAway(now - element.scrollTop > element.clientHeight / 2);
       if (element.scrollTop > loadAbove) return;
       // At the very top the browser would keep the top in view instead of what is read.
-      if (left > 0) element.scrollTop ||= 1;
+      if (now > 0) element.scrollTop ||= 1;
       void conversation.loadOlder(threadId);
     };
     // Runs between layout and painting: nobody sees the step.
     const sizes = new ResizeObserver(() => {
       if (atEnd.current) toEnd();
+      end = findEnd();
       look();
     });
     sizes.observe(element);
     sizes.observe(content.current!);
     element.addEventListener("scroll", look, { passive: true });
     // Who opens a row wants to read it: what that adds is no reason to move on.
-    const afterClick = () => requestAnimationFrame(look);
-    element.addEventListener("click", afterClick);
+    const stay = ({ target }: Event) => {
+      if ((target as Element).closest("[aria-expanded]")) atEnd.current = false;
+    };
+    element.addEventListener("click", stay);
     toEnd();
     const detach = conversation.attachView({ isAtEnd: () => atEnd.current, scrollToEnd: toEnd });
     return () => {
       detach();
       sizes.disconnect();
       element.removeEventListener("scroll", look);
-      element.removeEventListener("click", afterClick);
+      element.removeEventListener("click", stay);
     };
   }, [conversation, threadId]);
 

@@ -3,6 +3,7 @@ import { useApp } from "../app.ts";
 import { useSlice } from "../state/store.ts";
 import { Bundle } from "./Bundle.tsx";
 import type { ShownMessage } from "./entries.ts";
+import { NewestChange } from "./FileLines.tsx";
 import { Item } from "./Item.tsx";
 import { Message } from "./Message.tsx";
 import { createRowReader } from "./rows.ts";
@@ -14,15 +15,18 @@ const firstRows = 50;
 
 /** The conversation's rows, with activity folded between messages or in full, and what is being written at the end. */
 export function Timeline() {
-  const { stores } = useApp();
+  const { conversation, stores } = useApp();
   const [readRows] = useState(createRowReader);
-  const { items, condensed, todos } = useSlice(stores.conversation, readRows);
+  const { items, condensed, todos, newestChange } = useSlice(stores.conversation, readRows);
   const drafts = useSlice(stores.conversation, (conversation) => conversation.drafts);
   const isCondensed = useSlice(stores.settings, (settings) => settings.current.condenseActivityTimeline !== false);
   const isDrawn = useDeferredValue(true, false);
+  const [openChange, setOpenChange] = useState(newestChange);
+  // Only before the eyes of who follows the end: nothing folds while it is read.
+  if (openChange !== newestChange && conversation.isAtEnd()) setOpenChange(newestChange);
   const rows = (isCondensed ? condensed : items).slice(isDrawn ? 0 : -firstRows);
   // One list, in which a finished answer takes over the row of its draft: nothing of it is built anew.
-  return [
+  const elements = [
     ...rows.map((row, index) => {
       if (row.kind === "activity-bundle") {
         return <Bundle key={row.id} bundle={row} isLast={index === rows.length - 1 && drafts.length === 0} />;
@@ -36,4 +40,5 @@ export function Timeline() {
     }),
     ...drafts.map((draft) => <MessageRow key={draft.id} message={draft} isDraft />),
   ];
+  return <NewestChange value={openChange}>{elements}</NewestChange>;
 }

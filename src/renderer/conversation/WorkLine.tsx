@@ -10,13 +10,16 @@ export interface WorkLineProps {
   extra?: ReactNode;
   /** How long it took; nothing is said of less than a second. */
   ms?: number;
+  /** Stands open as long as this holds, unless the person chooses otherwise. */
+  isNews?: boolean;
   /** Built once the line is opened, which makes a card of it. */
   children?: ReactNode;
 }
 
 /** One thing that the agent did: a quiet line until somebody opens it. */
-export function WorkLine({ icon, title, extra, ms = 0, children }: WorkLineProps) {
-  const [open, setOpen] = useState(false);
+export function WorkLine({ icon, title, extra, ms = 0, isNews = false, children }: WorkLineProps) {
+  const [chosen, choose] = useState<boolean>();
+  const open = chosen ?? isNews;
   const heading = (
     <>
       {icon}
@@ -30,8 +33,8 @@ export function WorkLine({ icon, title, extra, ms = 0, children }: WorkLineProps
   );
   if (!children) return <div className="work-line work-heading">{heading}</div>;
   return (
-    <div className={classes("work-line", open && "is-open")}>
-      <button type="button" className="work-heading" aria-expanded={open} onClick={() => setOpen(!open)}>
+    <div className={classes("work-line", open && "is-open", chosen === undefined && "is-news")}>
+      <button type="button" className="work-heading" aria-expanded={open} onClick={() => choose(!open)}>
         {heading}
       </button>
       {open && <div className="work-body">{children}</div>}

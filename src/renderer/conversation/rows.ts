@@ -1,5 +1,5 @@
 import { buildActivityBundles, type CondensedRow } from "../../shared/timeline/bundles.ts";
-import type { ActivityEntry } from "../../shared/timeline/entries.ts";
+import type { ActivityEntry, ActivityFileChange } from "../../shared/timeline/entries.ts";
 import { buildGroupedTimelineItems, type TimelineItem } from "../../shared/timeline/items.ts";
 import type { Conversation } from "../state/stores.ts";
 
@@ -8,6 +8,8 @@ export interface TimelineRows {
   condensed: CondensedRow[];
   /** By the first to-do list of each turn, the latest: that one row is kept current, and later ones only tell of it. */
   todos: ReadonlyMap<ActivityEntry, ActivityEntry>;
+  /** What the agent has changed last, unless a prompt came since. */
+  newestChange?: ActivityFileChange;
 }
 
 /** Reads a conversation's rows. What didn't change since the last reading is the same object again. */
@@ -22,7 +24,8 @@ export function createRowReader(): (conversation: Conversation) => TimelineRows 
     const limit = Number.POSITIVE_INFINITY;
     const items = buildGroupedTimelineItems(messages, activity, { limit, previous: rows.items });
     if (items !== rows.items) {
-      rows = { items, condensed: buildActivityBundles(items, rows.condensed), todos: latestTodos(items) };
+      const condensed = buildActivityBundles(items, rows.condensed);
+      rows = { items, condensed, todos: latestTodos(items), newestChange: findNewestChange(items) };
     }
     return rows;
   };
@@ -38,4 +41,12 @@ function latestTodos(items: TimelineItem[]): Map<ActivityEntry, ActivityEntry> {
     latest.set(first, item.entry);
   }
   return latest;
+}
+
+function findNewestChange(items: TimelineItem[]): ActivityFileChange | undefined {
+  const last = items.findLast(
+    (item) => item.kind === "file-group" || (item.kind === "message" && item.message.role === "user"),
+  );
+  if (last?.kind !== "file-group") return undefined;
+  return last.entries.at(-1)!.files.findLast((file) => file.diff);
 }

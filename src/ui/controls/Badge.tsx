@@ -9,11 +9,12 @@ export function Badge({ tone, className, ...rest }: ComponentProps<"span"> & { t
   return <span {...rest} className={classes("badge", tone && `badge-${tone}`, className)} />;
 }
 
-/** Added and removed lines, "+18 −6". */
-export function LineCounts({ added, removed }: { added: number; removed: number }) {
+/** Added and removed lines, "+18 −6". With `brief`, only what there is of them. */
+export function LineCounts({ added, removed, brief }: { added: number; removed: number; brief?: boolean }) {
   return (
     <span className="line-counts">
-      <span className="line-counts-added">+{added}</span> <span className="line-counts-removed">−{removed}</span>
+      {(added > 0 || !brief) && <span className="line-counts-added">+{added}</span>}{" "}
+      {(removed > 0 || !brief) && <span className="line-counts-removed">−{removed}</span>}
     </span>
   );
 }
