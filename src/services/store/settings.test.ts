@@ -65,10 +65,14 @@ describe("settings", () => {
     const cleared = repository.setSettings({ harnessSettings: { codex: { binaryOverride: "" } } });
     expect([cleared.harnessSettings.codex, cleared.binaryOverrides]).toEqual([{ binaryOverride: "" }, { codex: "" }]);
     await repository.close();
-    storedSettings(userData, JSON.stringify({ binaryOverrides: { gemini: "/bin/gemini" }, later: "kept" }));
+    storedSettings(
+      userData,
+      JSON.stringify({ binaryOverrides: { gemini: "/bin/gemini" }, later: "kept", theme: null }),
+    );
     expect(open().getSettings()).toMatchObject({
       harnessSettings: { gemini: { binaryOverride: "/bin/gemini" } },
       later: "kept",
+      theme: "midnight",
     });
   });
 

@@ -9,9 +9,9 @@ import { now } from "./sql.ts";
 
 const KEY = "app_settings";
 
-/** The given fields over the stored ones. An absent field is no wish to clear it. */
+/** The given fields over the stored ones. An absent or empty field is no wish to clear it. */
 function overlay<Fields extends object>(stored: Fields, given: unknown): Fields {
-  const fields = Object.entries(asObject(given) ?? {}).filter(([, value]) => value !== undefined);
+  const fields = Object.entries(asObject(given) ?? {}).filter(([, value]) => value != null);
   return { ...stored, ...Object.fromEntries(fields) };
 }
 
