@@ -13,7 +13,7 @@ import { Pairing, type PairingDesktop } from "./pairing.ts";
 import { PolledReads } from "./polledReads.ts";
 import { answerRequest } from "./router.ts";
 import { Sessions } from "./sessions.ts";
-import { createHttpApiToken, type HttpSettings, readHttpSettings } from "./settings.ts";
+import { type HttpSettings, readHttpSettings } from "./settings.ts";
 import type { WebClientSource } from "./webClient.ts";
 
 export interface HttpApiServiceDeps extends ApiServices, PairingDesktop {
@@ -105,10 +105,9 @@ export class HttpApiService {
   }
 
   async #apply(next: HttpSettings): Promise<void> {
-    const wanted = next.enabled && !next.token ? this.#storeNewToken(next) : next;
     // Before the old server has stopped: an old token is worth nothing from now on.
-    this.#settings = wanted;
-    const { enabled, host, port } = wanted;
+    this.#settings = next.enabled && !next.token ? this.#withNewToken(next) : next;
+    const { enabled, host, port } = this.#settings;
     const place = this.#listener.place;
     if (enabled && place?.host === host && place.wantedPort === port) return;
     await this.#listener.stop();
@@ -116,8 +115,8 @@ export class HttpApiService {
     else this.#pairing.dropCode();
   }
 
-  #storeNewToken(settings: HttpSettings): HttpSettings {
-    const httpApi = { ...settings, token: createHttpApiToken(), sessionTokens: this.#sessions.list() };
-    return readHttpSettings(this.#repository.setSettings({ httpApi }).httpApi);
+  /** The store makes a token for a service that is enabled without one. */
+  #withNewToken(settings: HttpSettings): HttpSettings {
+    return readHttpSettings(this.#repository.setSettings({ httpApi: settings }).httpApi);
   }
 }

@@ -1,4 +1,3 @@
-import { randomBytes } from "node:crypto";
 import { DEFAULT_HOST, DEFAULT_HTTP_PORT } from "../../shared/defaults.ts";
 import { asNumber, asObject, asString } from "../../shared/loose.ts";
 import type { HttpApiSettings } from "../../shared/records/index.ts";
@@ -16,5 +15,3 @@ export function readHttpSettings(given: unknown): HttpSettings {
     token: asString(token) ?? "",
   };
 }
-
-export const createHttpApiToken = (): string => randomBytes(24).toString("hex");
