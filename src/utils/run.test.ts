@@ -69,9 +69,9 @@ describe("command runner", () => {
   });
 
   it("keeps no more of an endless output than the core can hold", async () => {
-    const script = "const mib = 'x'.repeat(2 ** 20); for (let i = 0; i < 80; i++) process.stdout.write(mib)";
+    const script = "const mib = 'x'.repeat(2 ** 20); for (let i = 0; i < 40; i++) process.stdout.write(mib)";
     const { code, stdout } = await run(node, ["-e", script]);
-    expect([code, Math.round(stdout.length / 2 ** 20)]).toEqual([0, 64]);
+    expect([code, Math.round(stdout.length / 2 ** 20)]).toEqual([0, 16]);
   });
 });
 

@@ -6,7 +6,7 @@ import { batchCommandLine } from "./quote.ts";
 import { type Environment, findCommandInPath, withRuntimePath } from "./searchPath.ts";
 
 /** More of a program's output than this is not kept: an agent may well write a file of gigabytes and ask for its diff. */
-const MOST_OUTPUT_CHARS = 64 * 1024 * 1024;
+const MOST_OUTPUT_CHARS = 16 * 1024 * 1024;
 /** Something that a program leaves running, a git hook's server for one, may hold its output open for ever. */
 const OUTPUT_AFTER_EXIT_MS = 1000;
 
