@@ -2,6 +2,7 @@ import { existsSync, linkSync, mkdirSync, readFileSync, statSync, symlinkSync, u
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { temporaryFolder, writeFiles } from "../../../../test/support/repositories.ts";
+import { run } from "../../../utils/run.ts";
 import { readProjectFile, writeProjectFile } from "./content.ts";
 import { createProjectFolder, deleteProjectPath, renameProjectPath } from "./entries.ts";
 import { listProjectDirectory, listProjectFiles } from "./listing.ts";
@@ -93,6 +94,18 @@ test("a new file never replaces what is there, and a failed write does not hold 
   await writeProjectFile(folder, "sub/fresh.txt", "fresh", { createOnly: true });
   expect(readFileSync(join(folder, "taken.txt"), "utf8")).toBe("new");
   expect(readFileSync(join(folder, "sub/fresh.txt"), "utf8")).toBe("fresh");
+});
+
+test.skipIf(process.platform === "win32")("a save that the disk has no room for keeps the old file", async () => {
+  const folder = temporaryFolder();
+  writeFiles(folder, { "a.txt": "old" });
+  const script = `import { writeProjectFile } from ${JSON.stringify(join(import.meta.dirname, "content.ts"))};
+    await writeProjectFile(process.argv[1], "a.txt", "new ".repeat(10_000));`;
+  const node = [process.execPath, "--input-type=module", "-e", script, folder];
+  // No file may grow beyond a few kilobytes there.
+  const { code, stderr } = await run("sh", ["-c", 'ulimit -f 8; exec "$0" "$@"', ...node]);
+  expect([code, stderr]).toEqual([1, expect.stringContaining("EFBIG")]);
+  expect(readFileSync(join(folder, "a.txt"), "utf8")).toBe("old");
 });
 
 test("renaming moves files and folders, but never onto another entry", async () => {

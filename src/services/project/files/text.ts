@@ -31,11 +31,20 @@ export async function readText(
   return { content, mtimeMs: status.mtimeMs };
 }
 
-/** Replaces a file's whole content, or creates it with the folders above it. Answers the time of the change. */
+/**
+ * Replaces a file's whole content, or creates it with the folders above it. Answers the time of the change. When that
+ * fails, on a full disk for one, the old content is put back.
+ */
 export function writeText(absolutePath: string, content: string, flag: "w" | "wx" = "w"): Promise<number> {
   return writeInTurn(absolutePath, async () => {
     await mkdir(dirname(absolutePath), { recursive: true });
-    await writeFile(absolutePath, content, { flag });
+    const before = flag === "w" ? await readFile(absolutePath).catch(() => undefined) : undefined;
+    try {
+      await writeFile(absolutePath, content, { flag });
+    } catch (error) {
+      if (before) await writeFile(absolutePath, before).catch(() => {});
+      throw error;
+    }
     return (await stat(absolutePath)).mtimeMs;
   });
 }
