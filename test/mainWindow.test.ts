@@ -84,6 +84,16 @@ test("a new thread is named and opened by keys alone; below a dialog the keys re
   expect(await openTitle()).toBe("Typed at once");
 });
 
+test("a thread has a second line where that says more than its title", async () => {
+  await open();
+  const lines = (title: string) => row(title).locator(".thread-summary").allTextContents();
+  expect(await lines("Release checklist")).toEqual([]);
+  expect(await lines("Flaky upload test")).toEqual(["Retry without sleeping"]);
+  await page.evaluate(() => app.threads.rename("upload", "Steady upload test"));
+  await row("Steady upload test").waitFor();
+  expect(await lines("Steady upload test")).toEqual([]);
+});
+
 test("arrows go from row to row, and a colour leaves the menu open", async () => {
   await open();
   const focused = () => page.evaluate(() => document.activeElement?.querySelector(".thread-name")?.textContent);

@@ -96,6 +96,11 @@ test("changes are committed in the agent's words and pushed, and the project's p
   git(theirs, "pull");
   expect(git(theirs, "log", "-1", "--format=%B")).toBe("Count\n\nAs far as two.");
 
+  // What is changed in an editor shows as soon as the person is back.
+  writeFiles(mine, { "three.txt": "Three." });
+  await page.evaluate(() => dispatchEvent(new Event("focus")));
+  await page.getByText("Unstaged / Untracked (1)").waitFor();
+
   await button("Show browser panel").click();
   await page.getByText("Nothing answers at").waitFor();
   await listen(port);

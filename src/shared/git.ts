@@ -37,6 +37,10 @@ export function diffLineKind(line: string, withFileHeaders = false): DiffLineKin
   return line.startsWith("@@") ? "hunk" : undefined;
 }
 
+/** The branch as people name it: before the first commit git puts words around it. */
+export const branchLabel = ({ branch = "(detached)" }: Pick<GitState, "branch">): string =>
+  branch.replace(/^No commits yet on /, "");
+
 /** One line about a repository: branch, upstream, distance and counts. */
 export function formatGitStatus(state: GitState | null | undefined, projectName: string): string {
   if (!state?.insideRepo) return `${projectName} is not a git repository.`;

@@ -169,6 +169,18 @@ test("a tooltip takes the place of the title and leaves with the pointer", async
   expect(await button("Settings").first().getAttribute("title")).toBe("Old");
 });
 
+test("a pressed control keeps its tooltip away until the pointer has left it", async () => {
+  const shown = page.locator(".app-global-tooltip.is-visible");
+  const { x, y } = (await button("Settings").first().boundingBox())!;
+  await page.mouse.click(x + 4, y + 4);
+  await page.mouse.move(x + 12, y + 12);
+  await page.waitForTimeout(700);
+  expect(await shown.count()).toBe(0);
+  await page.mouse.move(5, 5);
+  await page.mouse.move(x + 12, y + 12);
+  await shown.waitFor();
+});
+
 test("a part is resized by pointer and keys, within its limits", async () => {
   const handle = page.getByRole("separator", { name: "Sidebar" });
   const width = () => handle.getAttribute("aria-valuenow");

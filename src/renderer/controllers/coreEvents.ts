@@ -1,6 +1,7 @@
 import type { ProjectSetupEvent, ProjectTerminalEvent, SessionEvent } from "../../shared/records/index.ts";
 import { touchThread } from "../../shared/threads.ts";
 import type { App } from "../app.ts";
+import { threadsById } from "../state/lookups.ts";
 
 const OUTPUT_DELAY = 120;
 const SETUP_DONE_FOR = 900;
@@ -40,18 +41,16 @@ function followSessions(app: App) {
 
   /** Threads that sub-threads, phones or other windows made. Each is asked for once: it may be deleted already. */
   function meet(threadId: string) {
-    if (asked.has(threadId) || !catalog.get().loaded) return;
-    if (catalog.get().threads.some((thread) => thread.id === threadId)) return;
+    const { loaded, threads } = catalog.get();
+    if (!loaded || asked.has(threadId) || threadsById(threads).has(threadId)) return;
     asked.add(threadId);
     void app.report("Load threads failed: ", app.load.refresh());
   }
 
   return (event: SessionEvent) => {
     const { threadId, data } = event;
-    if (data?.runState) {
-      meet(threadId);
-      app.load.takeRunState(threadId, data.runState);
-    }
+    meet(threadId);
+    if (data?.runState) app.load.takeRunState(threadId, data.runState);
     if (data?.message) {
       const { ts } = data.message;
       catalog.set(({ threads }) => ({ threads: touchThread(threads, threadId, ts) }));

@@ -232,7 +232,12 @@ export function createGit(app: App): GitController {
       const request = api.git.openPopout({ projectId, projectName: projectName(projectId), focus: false });
       void app.report("Git pop-out sync failed: ", request);
     });
-    // An agent that has finished has usually changed files.
+    // Whoever comes back from an editor or a terminal may have changed files there,
+    globalThis.addEventListener?.("focus", () => {
+      const { projectId } = selection.get();
+      if (projectId && !stores.git.get().busy) void readAgain(projectId);
+    });
+    // and so has an agent that has finished.
     api.sessions.onEvent(({ threadId, data }) => {
       if (data?.runState !== "idle") return;
       const thread = stores.catalog.get().threads.find(({ id }) => id === threadId);

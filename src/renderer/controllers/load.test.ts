@@ -137,9 +137,8 @@ test("an event of a thread that nobody knows here brings the lists up to date, o
   await start();
   const before = asked("threads:list").length;
   world.threads.push(makeThread("from-a-phone", "a"));
-  const data = { category: "turn", runState: "running" };
   for (const threadId of ["from-a-phone", "from-a-phone", "deleted", "deleted"]) {
-    bridge.push("sessions", "onEvent", { threadId, type: "progress", payload: "", ts: ago(0), data });
+    bridge.push("sessions", "onEvent", { threadId, type: "progress", payload: "", ts: ago(0) });
     await vi.waitFor(() => expect(app.stores.catalog.get().threads.some(({ id }) => id === "from-a-phone")).toBe(true));
   }
   expect(asked("threads:list").length - before).toBe(2);

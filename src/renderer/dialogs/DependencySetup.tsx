@@ -5,6 +5,7 @@ import { Button, Checkbox, HarnessBadge, Modal } from "../../ui/index.ts";
 import { useApp } from "../app.ts";
 import { DependencyLine } from "../notices/DependencyLine.tsx";
 import { useSlice } from "../state/store.ts";
+import { Section } from "./FormDialog.tsx";
 import "./dependency-setup.css";
 
 const SHOWN_LINES = 60;
@@ -51,8 +52,7 @@ export function DependencySetup({ onClose }: { onClose(): void }) {
         Install the shared tooling once, then make at least one harness available. Codex is bundled with the app.
         OpenCode and Gemini can be installed separately. Cursor CLI is a separate manual install.
       </p>
-      <section>
-        <h3>Core Dependencies</h3>
+      <Section title="Core Dependencies">
         <ul className="dependency-lines">
           {install.details
             .filter(({ key }) => coreDependencyKeys.has(key))
@@ -60,9 +60,8 @@ export function DependencySetup({ onClose }: { onClose(): void }) {
               <DependencyLine key={check.key} name={dependencyLabels[check.key]} check={check} />
             ))}
         </ul>
-      </section>
-      <section>
-        <h3>Harnesses</h3>
+      </Section>
+      <Section title="Harnesses">
         <ul className="dependency-lines">
           {HARNESS_DESCRIPTORS.map((harness) => {
             const check = install.details.find(({ key }) => key === harness.id);
@@ -75,9 +74,9 @@ export function DependencySetup({ onClose }: { onClose(): void }) {
             );
           })}
         </ul>
-      </section>
+      </Section>
       <InstallOutput />
-      <Checkbox checked={approved} disabled={installing} onChange={setApproved}>
+      <Checkbox className="setup-approval" checked={approved} disabled={installing} onChange={setApproved}>
         I approve running package manager install commands on this computer.
       </Checkbox>
     </Modal>
@@ -88,19 +87,15 @@ export function DependencySetup({ onClose }: { onClose(): void }) {
 function InstallOutput() {
   const { stores } = useApp();
   const lines = useSlice(stores.readiness, (state) => state.setupLines);
-  const end = useRef<HTMLDivElement>(null);
+  const output = useRef<HTMLPreElement>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: follows new lines
   useEffect(() => {
-    end.current?.scrollIntoView({ block: "end" });
+    output.current?.scrollTo(0, output.current.scrollHeight);
   }, [lines]);
   if (lines.length === 0) return null;
   return (
-    <section className="install-output">
-      <h3>Install Output</h3>
-      <pre>
-        {lines.slice(-SHOWN_LINES).join("\n")}
-        <div ref={end} />
-      </pre>
-    </section>
+    <Section title="Install Output" className="install-output">
+      <pre ref={output}>{lines.slice(-SHOWN_LINES).join("\n")}</pre>
+    </Section>
   );
 }

@@ -28,6 +28,7 @@ export function ImportProject({ onClose }: { onClose(): void }) {
   const [query, setQuery] = useState("");
   const [found, setFound] = useState<DiscoveredRepository[]>([]);
   const shown = matching(found, query);
+  const rowHeight = found.some(({ remoteUrl }) => remoteUrl) ? 66 : 48;
   const isAddress = isGitRemoteUrl(query);
 
   const scan = useCallback(
@@ -64,7 +65,7 @@ export function ImportProject({ onClose }: { onClose(): void }) {
           {!scanning && <RefreshCw />}
           Refresh
         </Button>
-        <Button size="large" kind="primary" busy={cloning} disabled={busy || !isGitRemoteUrl(query)} onClick={clone}>
+        <Button size="large" kind="primary" busy={cloning} disabled={busy || !isAddress} onClick={clone}>
           {cloning ? "Cloning..." : "Clone URL"}
         </Button>
       </div>
@@ -77,14 +78,15 @@ export function ImportProject({ onClose }: { onClose(): void }) {
         <VirtualList
           className="import-list"
           count={shown.length}
-          rowHeight={48}
+          rowHeight={rowHeight}
           renderRow={(index) => {
-            const { name, path } = shown[index]!;
+            const repository = shown[index]!;
+            const { path } = repository;
             return (
               <RepositoryRow
                 key={path}
-                name={name}
-                path={path}
+                {...repository}
+                height={rowHeight}
                 importing={isRunning(path)}
                 disabled={busy}
                 onImport={() => add(path, "Import project failed: ", () => projects.importFromPath(path))}
@@ -98,20 +100,29 @@ export function ImportProject({ onClose }: { onClose(): void }) {
 }
 
 interface RepositoryRowProps extends DiscoveredRepository {
+  height: number;
   importing: boolean;
   disabled: boolean;
   onImport(): void;
 }
 
-function RepositoryRow({ name, path, importing, disabled, onImport }: RepositoryRowProps) {
+function RepositoryRow(props: RepositoryRowProps) {
   const { stores } = useApp();
+  const { name, path, remoteUrl, height, importing, disabled, onImport } = props;
   const known = useSlice(stores.catalog, ({ projects }) => projects.some((project) => project.path === path));
   return (
-    <div className="import-row">
+    <div className="import-row" style={{ height }}>
       <GitBranch />
       <span className="import-row-text">
-        <strong>{name}</strong>
-        <code title={path}>{path}</code>
+        <strong className="one-line">{name}</strong>
+        <code className="one-line" title={path}>
+          {path}
+        </code>
+        {remoteUrl && (
+          <code className="one-line" title={remoteUrl}>
+            {remoteUrl}
+          </code>
+        )}
       </span>
       <Button size="small" busy={importing} disabled={disabled} onClick={onImport}>
         {importing ? "Importing..." : known ? "Open" : "Import"}

@@ -27,12 +27,13 @@ export function NewWorkspace({ onClose }: { onClose(): void }) {
       title="New Workspace"
       error={error}
       onClose={onClose}
+      onSubmit={() => void create()}
       footer={
         <>
           <Button size="large" onClick={onClose}>
             Cancel
           </Button>
-          <Button size="large" kind="primary" busy={busy} onClick={create}>
+          <Button size="large" kind="primary" type="submit" busy={busy}>
             Create Workspace
           </Button>
         </>

@@ -100,7 +100,9 @@ function SkillCard({ skill, projectId, work, onEdit }: SkillCardProps) {
         <strong>{name}</strong>
         <SettingsToggle className="settings-toggle-btn-compact" label={name} enabled={enabled} onToggle={toggle} />
       </header>
-      <code title={path}>{path}</code>
+      <code className="one-line" title={path}>
+        {path}
+      </code>
       <p>{description}</p>
       <Button size="small" kind="quiet" onClick={onEdit}>
         <Pencil />

@@ -25,7 +25,9 @@ export function SkillEditor({ ref }: { ref?: Ref<HTMLTextAreaElement> }) {
 
   return (
     <Section title="Skill Editor">
-      <code title={path}>{path}</code>
+      <code className="one-line" title={path}>
+        {path}
+      </code>
       <TextArea
         ref={ref}
         mono

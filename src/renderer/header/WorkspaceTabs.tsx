@@ -24,7 +24,12 @@ export function WorkspaceTabs() {
   const { stores } = useApp();
   const workspaces = useSlice(stores.catalog, (catalog) => catalog.workspaces);
   return (
-    <div className="tabs tabs-segments workspace-tabs">
+    <div
+      className="tabs tabs-segments workspace-tabs"
+      onWheel={({ currentTarget, deltaY }) => {
+        currentTarget.scrollLeft += deltaY;
+      }}
+    >
       {workspaces.map((workspace) => (
         <WorkspaceTab key={workspace.id} workspace={workspace} removable={workspaces.length > 1} />
       ))}
@@ -72,7 +77,7 @@ const WorkspaceTab = memo(function WorkspaceTab({
         onContextMenu={(event) => setMenu(contextMenuPoint(event))}
       >
         {!isSameColor(color, DEFAULT_COLOR) && <Dot color={color} />}
-        <span className="workspace-name">{name}</span>
+        <span className="workspace-name one-line">{name}</span>
         <Count workspaceId={id} of="running" tone="ok" />
         <Count workspaceId={id} of="review" tone="warn" />
         <Count workspaceId={id} of="finished" tone="accent" />

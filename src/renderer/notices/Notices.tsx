@@ -104,7 +104,7 @@ function Notice({ title, dismissLabel, onDismiss, actions, children }: NoticePro
       <header>
         <h2>{title}</h2>
         {actions}
-        <IconButton size="small" label={dismissLabel} onClick={onDismiss}>
+        <IconButton size="small" label="Dismiss" aria-label={dismissLabel} onClick={onDismiss}>
           <X />
         </IconButton>
       </header>

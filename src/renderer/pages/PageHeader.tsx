@@ -11,7 +11,9 @@ export function PageHeader({ title, theme, children }: { title: string; theme: T
   return (
     <header className="page-header">
       <AppIcon theme={current} />
-      <strong title={title}>{title}</strong>
+      <strong className="one-line" title={title}>
+        {title}
+      </strong>
       {children}
     </header>
   );

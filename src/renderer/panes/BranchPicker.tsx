@@ -1,5 +1,6 @@
 import { GitBranch } from "lucide-react";
 import { useState } from "react";
+import { branchLabel } from "../../shared/git.ts";
 import { Button, classes, Popover, Spinner, tooltip } from "../../ui/index.ts";
 import { useApp } from "../app.ts";
 import { useRecord, useSlice } from "../state/store.ts";
@@ -42,7 +43,7 @@ function Picker({ projectId, busy }: { projectId: string | null; busy: boolean }
   const state = useRecord(stores.projects, projectId, (project) => project.git?.state);
   const isNew = useRecord(stores.projects, projectId, (project) => project.gitInitFlash);
   const [anchor, setAnchor] = useState<Element | null>(null);
-  const branch = state?.branch ?? "(detached)";
+  const branch = state ? branchLabel(state) : "Git";
 
   async function pick(name: string) {
     if (await git.switchOrCreateBranch(name)) setAnchor(null);
@@ -61,7 +62,7 @@ function Picker({ projectId, busy }: { projectId: string | null; busy: boolean }
         onClick={(event) => setAnchor(anchor ? null : event.currentTarget)}
       >
         <GitBranch />
-        <span>{state ? branch : "Git"}</span>
+        <span className="one-line">{branch}</span>
       </Button>
       {anchor && state && (
         <Popover

@@ -114,11 +114,7 @@ function Repository({ projectId, snapshot }: { projectId: string; snapshot: GitS
           title={`Origin Commits (${incomingCommits.length})`}
           actions={action("Fetch", git.fetch, { name: "fetch" })}
         >
-          {incomingCommits.length > 0 ? (
-            <CommitList commits={incomingCommits} />
-          ) : (
-            <Nothing>No origin-only commits.</Nothing>
-          )}
+          <CommitList commits={incomingCommits} none="No origin-only commits." />
         </Card>
         <ArrowDown className="git-flow-arrow" />
         <SharedHistory projectId={projectId} />
@@ -130,11 +126,7 @@ function Repository({ projectId, snapshot }: { projectId: string; snapshot: GitS
             disabled: state.ahead === 0 && state.behind === 0 && outgoingCommits.length === 0,
           })}
         >
-          {outgoingCommits.length > 0 ? (
-            <CommitList commits={outgoingCommits} />
-          ) : (
-            <Nothing>No local commits to push.</Nothing>
-          )}
+          <CommitList commits={outgoingCommits} none="No local commits to push." />
         </Card>
         <ArrowUp className="git-flow-arrow" />
         {state.files.length === 0 ? (
@@ -170,7 +162,7 @@ function Repository({ projectId, snapshot }: { projectId: string; snapshot: GitS
             </Card>
             <ArrowUp className="git-flow-arrow" />
             <Card
-              title={`Unstaged / Untracked (${unstaged.length})`}
+              title={`Unstaged / Untracked (${unstaged.length})${conflicts > 0 ? ` | Conflicts ${conflicts}` : ""}`}
               actions={
                 unstaged.length > 0 && (
                   <>
@@ -191,9 +183,8 @@ function Repository({ projectId, snapshot }: { projectId: string; snapshot: GitS
             >
               {conflicts > 0 && (
                 <div className="git-conflicts">
-                  <Badge tone="bad">Conflicts {conflicts}</Badge>
                   <Button
-                    size="small"
+                    kind="primary"
                     disabled={locked}
                     {...tooltip("Open a dedicated AI thread for conflict resolution")}
                     onClick={() => void git.resolveConflicts()}

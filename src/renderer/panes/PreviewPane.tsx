@@ -1,14 +1,13 @@
 import { AppWindow, Code, ExternalLink, Globe, RefreshCw, X } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import { Button, EmptyState, IconButton } from "../../ui/index.ts";
+import type { EmbeddedView } from "../api.ts";
 import { useApp } from "../app.ts";
 import { useRecord, useSlice } from "../state/store.ts";
 import { previewOf } from "./previewOf.ts";
 import "./panes.css";
 
 const RETRY_DELAY = 2000;
-
-type EmbeddedView = ReturnType<NonNullable<NonNullable<Window["hostBridge"]>["embedView"]>>;
 
 /** The page that the selected project's development server serves. */
 export function PreviewPane() {
@@ -63,12 +62,10 @@ export function PreviewPane() {
         </IconButton>
       </header>
       {popoutOpen ? (
-        <EmptyState icon={<AppWindow />} title="Browser is popped out.">
-          Close pop-out to return it to the sidebar.
-        </EmptyState>
+        <EmptyState icon={<AppWindow />} title="Browser is popped out. Close pop-out to return it to the sidebar." />
       ) : (
         <>
-          <p className="preview-address" title={url}>
+          <p className="preview-address one-line" title={url}>
             {url || "Start dev command to detect browser URL."}
           </p>
           {embeds && url ? (

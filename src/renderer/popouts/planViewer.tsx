@@ -51,7 +51,7 @@ function PlanViewer({ app, plans, firstId }: { app: App; plans: Plan[]; firstId:
         <AppIcon theme={app.stores.settings.get().current.theme} />
         <div className="plan-viewer-title">
           <strong>Plan Viewer</strong>
-          <span>{selected.summary}</span>
+          <span className="one-line">{selected.summary}</span>
         </div>
         <CopyButton label="Copy plan" text={selected.markdown} />
         <Button

@@ -8,6 +8,7 @@ import { useApp } from "../app.ts";
 import { modifierWord } from "../input/platform.ts";
 import { countThreads } from "../state/lookups.ts";
 import { useRecord, useSlice } from "../state/store.ts";
+import { RowAction } from "./RowAction.tsx";
 
 interface ProjectRowProps {
   project: Project;
@@ -40,6 +41,7 @@ export const ProjectRow = memo(function ProjectRow({ project, open, position, he
           className="project-fold"
           aria-expanded={open}
           aria-label={`${open ? "Collapse" : "Expand"} ${name}`}
+          title={`${open ? "Collapse" : "Expand"} project`}
           onClick={() => stores.projects.patch(id, (ui) => ({ open: !ui.open }))}
         >
           {showNumber ? <KeyCap keys={String(position)} /> : <Dot square color={color} />}
@@ -63,9 +65,11 @@ export const ProjectRow = memo(function ProjectRow({ project, open, position, he
             onClick={focus}
             onDoubleClick={() => setRenaming(true)}
           >
-            <span className="project-name">{name}</span>
+            <span className="project-name one-line" title={name}>
+              {name}
+            </span>
             {setup && (
-              <span className={classes("project-setup", setup.status === "failed" && "is-failed")}>
+              <span className={classes("project-setup one-line", setup.status === "failed" && "is-failed")}>
                 {setup.message}
               </span>
             )}
@@ -84,44 +88,46 @@ function ProjectCounts({ projectId }: { projectId: string }) {
   const { catalog, threads } = useApp().stores;
   const running = useSlice(threads, (uis) => countThreads(uis, catalog.get())[projectId]?.running ?? 0);
   const finished = useSlice(threads, (uis) => countThreads(uis, catalog.get())[projectId]?.finished ?? 0);
+  if (running === 0 && finished === 0) return null;
   return (
-    <>
+    <span className="project-counts" title="Project thread status">
       {running > 0 && <Badge title={pluralize(running, "running thread", "running threads")}>{running} running</Badge>}
       {finished > 0 && (
         <Badge tone="ok" title={pluralize(finished, "newly completed thread", "newly completed threads")}>
           {finished} done
         </Badge>
       )}
-    </>
+    </span>
   );
 }
 
 function ProjectActions({ project }: { project: Project }) {
-  const { projects, report, stores, threads } = useApp();
+  const { projects, stores, threads } = useApp();
   const { id } = project;
   const naming = useSlice(stores.shell, ({ newThreadProjectId }) => newThreadProjectId === id);
   const [button, setButton] = useState<HTMLButtonElement | null>(null);
   return (
     <span className="sidebar-row-actions">
-      <IconButton
-        size="small"
+      <RowAction
         label="Archive project"
+        failure="Archive project failed: "
         className="project-archive"
-        onClick={() => void report("Archive project failed: ", projects.setArchived(project, true))}
+        run={() => projects.setArchived(project, true)}
       >
         <Archive />
-      </IconButton>
-      <IconButton
-        size="small"
+      </RowAction>
+      <RowAction
         label="Project settings"
-        onClick={() => void report("Project settings open failed: ", projects.openSettings(id))}
+        failure="Project settings open failed: "
+        run={() => projects.openSettings(id)}
       >
         <Settings2 />
-      </IconButton>
+      </RowAction>
       <IconButton
         ref={setButton}
         size="small"
-        label="New thread"
+        label="New Thread"
+        aria-label="New thread"
         description="Create a new thread in this project."
         shortcut={`${modifierWord}+N`}
         aria-expanded={naming}

@@ -5,7 +5,7 @@ import { useShallow } from "zustand/react/shallow";
 import { classes, IconButton, Menu, MenuItem } from "../../ui/index.ts";
 import { useApp } from "../app.ts";
 import { listedProjects, threadRows } from "../state/lookups.ts";
-import { useSlice } from "../state/store.ts";
+import { type RecordStore, useSlice } from "../state/store.ts";
 import { ArchivedProjectRow } from "./ArchivedProjectRow.tsx";
 import { ProjectRow } from "./ProjectRow.tsx";
 import { RowList } from "./RowList.tsx";
@@ -57,7 +57,8 @@ function AddProjectButton() {
     <>
       <IconButton
         size="small"
-        label="Add project"
+        label="Add Project"
+        aria-label="Add project"
         description="Open project creation and import actions."
         aria-haspopup="menu"
         aria-expanded={Boolean(anchor)}
@@ -70,15 +71,21 @@ function AddProjectButton() {
         <Menu label="Add project" anchor={anchor} align="end" onClose={() => setAnchor(null)}>
           <MenuItem
             icon={<FolderPlus />}
+            description="An empty one, or from a template"
             onSelect={() => void report("Open new project failed: ", projects.startNew())}
           >
             New Project
           </MenuItem>
-          <MenuItem icon={<FolderGit2 />} onSelect={() => void report("Open import failed: ", projects.startImport())}>
+          <MenuItem
+            icon={<FolderGit2 />}
+            description="A repository of yours, or one to clone"
+            onSelect={() => void report("Open import failed: ", projects.startImport())}
+          >
             Import Project
           </MenuItem>
           <MenuItem
             icon={<FolderOpen />}
+            description="Any folder on this computer"
             onSelect={() => void report("Open project failed: ", projects.openFromFolder())}
           >
             Open Project
@@ -112,26 +119,12 @@ function useRows(): SidebarRow[] {
   const showArchived = useSlice(stores.shell, (shell) => shell.showArchivedProjects);
   const summaries = useSlice(stores.settings, ({ current }) => current.showThreadSummaries);
   // Of all that is known about projects and threads, only what changes the list.
-  const folded = useStore(
-    stores.projects.api,
-    useShallow((uis) => pick(uis, ({ open }) => !open)),
-  );
-  const withArchived = useStore(
-    stores.projects.api,
-    useShallow((uis) => pick(uis, (ui) => ui.showArchivedThreads)),
-  );
-  const inSetup = useStore(
-    stores.projects.api,
-    useShallow((uis) => pick(uis, ({ setupEvent }) => setupEvent?.status === "running")),
-  );
-  const runs = useStore(
-    stores.threads.api,
-    useShallow((uis) => pick(uis, (ui) => ui.runs.length > 0 && ui.runs)),
-  );
-  const unfolded = useStore(
-    stores.threads.api,
-    useShallow((uis) => pick(uis, (ui) => ui.showSubthreads)),
-  );
+  const folded = usePicked(stores.projects, ({ open }) => !open);
+  const withArchived = usePicked(stores.projects, (ui) => ui.showArchivedThreads);
+  const inSetup = usePicked(stores.projects, ({ setupEvent }) => setupEvent?.status === "running");
+  const labels = usePicked(stores.threads, (ui) => ui.label);
+  const runs = usePicked(stores.threads, (ui) => ui.runs.length > 0 && ui.runs);
+  const unfolded = usePicked(stores.threads, (ui) => ui.showSubthreads);
 
   return useMemo(
     () =>
@@ -148,20 +141,37 @@ function useRows(): SidebarRow[] {
             .flatMap((run) => catalog.childrenByRun[run.id] ?? [])
             .filter(({ status }) => status === "running" || status === "queued"),
         showsSubthreads: (threadId) => Boolean(unfolded[threadId]),
-        summaries,
+        labelOf: (threadId) => (summaries ? labels[threadId] : undefined),
       }),
-    [catalog, workspaceId, selectedProjectId, folded, withArchived, showArchived, inSetup, runs, unfolded, summaries],
+    [
+      catalog,
+      workspaceId,
+      selectedProjectId,
+      folded,
+      withArchived,
+      showArchived,
+      inSetup,
+      runs,
+      unfolded,
+      summaries,
+      labels,
+    ],
   );
 }
 
-/** The records for which the answer isn't false, with that answer. */
-function pick<Ui, Value>(uis: Record<string, Ui>, read: (ui: Ui) => Value | false): Record<string, Value> {
-  const picked: Record<string, Value> = {};
-  for (const id in uis) {
-    const value = read(uis[id]!);
-    if (value) picked[id] = value;
-  }
-  return picked;
+/** The records for which there is an answer, with that answer. */
+function usePicked<Ui extends object, Value>(store: RecordStore<Ui>, read: (ui: Ui) => Value | false | undefined) {
+  return useStore(
+    store.api,
+    useShallow((uis) => {
+      const picked: Record<string, Value> = {};
+      for (const id in uis) {
+        const value = read(uis[id]!);
+        if (value) picked[id] = value;
+      }
+      return picked;
+    }),
+  );
 }
 
 function renderRow(row: SidebarRow) {
@@ -170,7 +180,16 @@ function renderRow(row: SidebarRow) {
     case "project":
       return <ProjectRow key={key} height={height} project={row.project} open={row.open} position={row.position} />;
     case "thread":
-      return <ThreadRow key={key} height={height} thread={row.thread} depth={row.depth} position={row.position} />;
+      return (
+        <ThreadRow
+          key={key}
+          height={height}
+          thread={row.thread}
+          summary={row.summary}
+          depth={row.depth}
+          position={row.position}
+        />
+      );
     case "subthread":
       return <SubthreadRow key={key} height={height} child={row.child} depth={row.depth} projectId={row.projectId} />;
     case "archived-project":

@@ -1,9 +1,10 @@
-import { CircleStop, CornerDownRight } from "lucide-react";
+import { CircleStop } from "lucide-react";
 import { memo } from "react";
 import type { OrchestrationChild } from "../../shared/records/index.ts";
-import { classes, IconButton } from "../../ui/index.ts";
+import { classes } from "../../ui/index.ts";
 import { useApp } from "../app.ts";
 import { useSlice } from "../state/store.ts";
+import { RowAction } from "./RowAction.tsx";
 
 interface SubthreadRowProps {
   child: OrchestrationChild;
@@ -14,7 +15,7 @@ interface SubthreadRowProps {
 
 /** A sub-thread at work, listed below the thread that started it. */
 export const SubthreadRow = memo(function SubthreadRow({ child, depth, projectId, height }: SubthreadRowProps) {
-  const { report, selection, stores, threads } = useApp();
+  const { selection, stores, threads } = useApp();
   const { childThreadId, status, lastError, title } = child;
   const active = useSlice(stores.selection, ({ threadId }) => Boolean(threadId) && threadId === childThreadId);
   return (
@@ -24,22 +25,28 @@ export const SubthreadRow = memo(function SubthreadRow({ child, depth, projectId
         className="sidebar-row-main"
         style={{ paddingInlineStart: 24 + depth * 14 }}
         disabled={!childThreadId}
-        title={lastError}
+        title={childThreadId && "Open sub-thread"}
         onClick={() => selection.openThread(projectId, childThreadId!)}
       >
-        <CornerDownRight />
-        <span className="thread-name">{title}</span>
-        <span className={classes("subthread-status", lastError && "is-failed")}>{status}</span>
+        <span className="subthread-line">
+          <span className="thread-name one-line">-&gt; {title}</span>
+          <span className="subthread-status">{status}</span>
+        </span>
+        {lastError && (
+          <span className="subthread-error one-line" title={lastError}>
+            {lastError}
+          </span>
+        )}
       </button>
       {childThreadId && status === "running" && (
         <span className="sidebar-row-actions">
-          <IconButton
-            size="small"
+          <RowAction
             label="Stop sub-thread"
-            onClick={() => void report("Stop sub-thread failed: ", threads.stopSubthread(childThreadId))}
+            failure="Stop sub-thread failed: "
+            run={() => threads.stopSubthread(childThreadId)}
           >
             <CircleStop />
-          </IconButton>
+          </RowAction>
         </span>
       )}
     </div>

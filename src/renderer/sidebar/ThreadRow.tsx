@@ -2,32 +2,32 @@ import { Archive, ArchiveRestore, Pencil, Pin, Trash2 } from "lucide-react";
 import { memo, useState } from "react";
 import { hexToRgbaOrEmpty } from "../../shared/colors.ts";
 import type { Thread } from "../../shared/records/index.ts";
-import { deriveThreadLabel } from "../../shared/threadLabels.ts";
 import { Badge, classes, contextMenuPoint, IconButton, KeyCap, type Point, Spinner } from "../../ui/index.ts";
 import { useApp } from "../app.ts";
 import { useRecord, useSlice } from "../state/store.ts";
 import { Age } from "./Age.tsx";
+import { RowAction } from "./RowAction.tsx";
 import { ThreadMenu } from "./ThreadMenu.tsx";
 
 interface ThreadRowProps {
   thread: Thread;
+  /** The line below the title. */
+  summary: string | undefined;
   depth: number;
   /** Its number among the project's rows, for the shortcuts. */
   position: number;
   height: number;
 }
 
-export const ThreadRow = memo(function ThreadRow({ thread, depth, position, height }: ThreadRowProps) {
+export const ThreadRow = memo(function ThreadRow(props: ThreadRowProps) {
   const { selection, stores } = useApp();
-  const { id, projectId, color, archivedAt } = thread;
+  const { thread, summary, depth, position, height } = props;
+  const { id, projectId, title, color, archivedAt } = thread;
   const [menu, setMenu] = useState<Point | null>(null);
   const active = useSlice(stores.selection, ({ threadId }) => threadId === id);
   const numbered = useSlice(stores.selection, (selected) => selected.projectId === projectId) && position <= 9;
   const showNumber = useSlice(stores.shell, ({ ctrlHeld }) => ctrlHeld) && numbered;
-  const summaries = useSlice(stores.settings, ({ current }) => current.showThreadSummaries);
-  const label = useRecord(stores.threads, id, (ui) => ui.label);
   const flash = useRecord(stores.threads, id, (ui) => ui.completionFlash);
-  const waiting = useRecord(stores.threads, id, (ui) => ui.awaitingInput);
 
   function open() {
     if (!archivedAt) stores.shell.set({ sidebarOpen: false });
@@ -41,7 +41,6 @@ export const ThreadRow = memo(function ThreadRow({ thread, depth, position, heig
         "sidebar-row thread-row",
         active && "is-active",
         archivedAt && "is-archived",
-        waiting && "is-waiting",
         flash && "is-flashing",
         menu && "has-menu",
       )}
@@ -59,7 +58,7 @@ export const ThreadRow = memo(function ThreadRow({ thread, depth, position, heig
         type="button"
         className="sidebar-row-main"
         style={{ paddingInlineStart: 24 + depth * 14 }}
-        title={thread.title}
+        title={title}
         aria-current={active || undefined}
         onClick={open}
       >
@@ -70,9 +69,9 @@ export const ThreadRow = memo(function ThreadRow({ thread, depth, position, heig
         )}
         <span className="thread-title">
           {thread.pinnedAt && <Pin className="thread-pin" aria-label="Pinned thread" />}
-          <span className="thread-name">{thread.title}</span>
+          <span className="thread-name one-line">{title}</span>
         </span>
-        {summaries && <span className="thread-summary">{label ?? deriveThreadLabel(thread.title)}</span>}
+        {summary && <span className="thread-summary one-line">{summary}</span>}
       </button>
       <ThreadActions thread={thread} />
       <ThreadStatus thread={thread} />
@@ -82,7 +81,7 @@ export const ThreadRow = memo(function ThreadRow({ thread, depth, position, heig
 });
 
 function ThreadActions({ thread }: { thread: Thread }) {
-  const { report, stores, threads } = useApp();
+  const { stores, threads } = useApp();
   const rename = () => stores.dialog.set({ open: { kind: "renameThread", threadId: thread.id } });
   return (
     <span className="sidebar-row-actions">
@@ -91,29 +90,25 @@ function ThreadActions({ thread }: { thread: Thread }) {
       </IconButton>
       {thread.archivedAt ? (
         <>
-          <IconButton
-            size="small"
+          <RowAction
             label="Restore thread"
-            onClick={() => void report("Restore thread failed: ", threads.setArchived(thread, false))}
+            failure="Restore thread failed: "
+            run={() => threads.setArchived(thread, false)}
           >
             <ArchiveRestore />
-          </IconButton>
-          <IconButton
-            size="small"
-            label="Delete thread"
-            onClick={() => void report("Delete thread failed: ", threads.remove(thread))}
-          >
+          </RowAction>
+          <RowAction label="Delete thread" failure="Delete thread failed: " run={() => threads.remove(thread)}>
             <Trash2 />
-          </IconButton>
+          </RowAction>
         </>
       ) : (
-        <IconButton
-          size="small"
+        <RowAction
           label={thread.pinnedAt ? "Unpin thread before archiving" : "Archive thread"}
-          onClick={() => void report("Archive thread failed: ", threads.setArchived(thread, true))}
+          failure="Archive thread failed: "
+          run={() => threads.setArchived(thread, true)}
         >
           <Archive />
-        </IconButton>
+        </RowAction>
       )}
     </span>
   );

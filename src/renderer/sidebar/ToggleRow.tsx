@@ -46,8 +46,11 @@ export function ToggleRow({ row }: { row: Toggle }) {
             <KeyCap keys="B" />
           </span>
         )}
-        <span>{open ? `Hide ${what}` : `View ${what}`}</span>
-        {!open && (
+        <span>
+          {open ? `Hide ${what}` : `View ${what}`}
+          {kind === "subthreads" && !open && ` (${count})`}
+        </span>
+        {kind !== "subthreads" && !open && (
           <span className="toggle-count" role="img" aria-label={`${count} ${things}`}>
             {count}
           </span>

@@ -1,10 +1,11 @@
 // The sidebar as one flat list of rows whose heights are known beforehand, so that only those in view are drawn.
 import type { OrchestrationChild, Project, Thread } from "../../shared/records/index.ts";
+import { deriveThreadLabel } from "../../shared/threadLabels.ts";
 import type { ThreadLists, ThreadRow } from "../../shared/threads.ts";
 
 export type SidebarRow = { key: string; height: number } & (
   | { kind: "project"; project: Project; open: boolean; position: number }
-  | { kind: "thread"; thread: Thread; depth: number; position: number }
+  | { kind: "thread"; thread: Thread; summary?: string; depth: number; position: number }
   | { kind: "subthreads"; thread: Thread; depth: number; count: number; open: boolean }
   | { kind: "subthread"; child: OrchestrationChild; depth: number; projectId: string }
   | { kind: "no-threads" }
@@ -18,7 +19,7 @@ const LINE = 28;
 const TWO_LINES = 48;
 const SECTION_GAP = 12;
 
-export interface SidebarView {
+interface SidebarView {
   projects: { active: Project[]; archived: Project[] };
   selectedProjectId: string | null;
   threadRows(projectId: string): ThreadLists<ThreadRow<Thread>>;
@@ -29,17 +30,23 @@ export interface SidebarView {
   /** Sub-threads at work or waiting for their turn. */
   runningChildren(threadId: string): OrchestrationChild[];
   showsSubthreads(threadId: string): boolean;
-  /** Threads have a second line. */
-  summaries: boolean;
+  /** A short line about the thread, where there is one to show. */
+  labelOf(threadId: string): string | undefined;
 }
 
 export function buildRows(view: SidebarView): SidebarRow[] {
   const rows: SidebarRow[] = [];
-  const threadHeight = view.summaries ? TWO_LINES : LINE;
+
+  /** A label made of the title's own words would only say it again. */
+  function summaryOf({ id, title }: Thread): string | undefined {
+    const label = view.labelOf(id);
+    return label && label !== deriveThreadLabel(title) ? label : undefined;
+  }
 
   function addThread({ thread, depth }: ThreadRow<Thread>, position: number) {
     const { id, projectId, archivedAt } = thread;
-    rows.push({ kind: "thread", key: id, height: threadHeight, thread, depth, position });
+    const summary = summaryOf(thread);
+    rows.push({ kind: "thread", key: id, height: summary ? TWO_LINES : LINE, thread, summary, depth, position });
     const children = archivedAt ? [] : view.runningChildren(id);
     if (children.length === 0) return;
     const open = view.showsSubthreads(id);
@@ -51,7 +58,8 @@ export function buildRows(view: SidebarView): SidebarRow[] {
     });
     if (!open) return;
     for (const child of children) {
-      rows.push({ kind: "subthread", key: child.id, height: LINE, child, depth: depth + 1, projectId });
+      const height = child.lastError ? TWO_LINES : LINE;
+      rows.push({ kind: "subthread", key: child.id, height, child, depth: depth + 1, projectId });
     }
   }
 

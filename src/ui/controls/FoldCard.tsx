@@ -21,7 +21,7 @@ export function FoldCard({ icon, title, extra, open, onToggle, className, childr
     <div className={classes("fold-card", open && "is-open", className)}>
       <button type="button" aria-expanded={open} className="fold-card-heading" onClick={() => onToggle(!open)}>
         {icon}
-        <span className="fold-card-title">{title}</span>
+        <span className="fold-card-title one-line">{title}</span>
         {extra}
         <ChevronDown className="fold-card-chevron" />
       </button>

@@ -49,7 +49,7 @@ export function Select<Value extends string>(props: SelectProps<Value>) {
         onKeyDown={openByKey}
       >
         {current?.icon}
-        <span className="select-text">{current?.triggerLabel ?? current?.label ?? "Select"}</span>
+        <span className="select-text one-line">{current?.triggerLabel ?? current?.label ?? "Select"}</span>
         <ChevronDown className={classes("select-chevron", anchor && "is-open")} />
       </button>
       {anchor && (

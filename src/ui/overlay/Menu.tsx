@@ -86,7 +86,7 @@ export function MenuItem({ onSelect, icon, hint, description, checked, disabled,
     >
       {icon}
       <span className="menu-item-text">
-        <span className="menu-item-label">{children}</span>
+        <span className="menu-item-label one-line">{children}</span>
         {description && <span className="menu-item-description">{description}</span>}
       </span>
       {hint && <span className="menu-item-hint">{hint}</span>}

@@ -32,6 +32,8 @@ export function installTooltips(page: Document = document): () => void {
   let frame = 0;
   // The platform's own tooltip must not show as well, so the title is taken off for the time.
   let taken: { element: Element; title: string } | undefined;
+  /** Needs no words while the pointer stays on it. */
+  let pressed: Element | null = null;
 
   const hostOf = (node: EventTarget | null) => (node instanceof view.Element ? node.closest(hosts) : null);
 
@@ -106,14 +108,23 @@ export function installTooltips(page: Document = document): () => void {
     show(hostOf(next));
   }
 
+  function hover({ target: node }: MouseEvent) {
+    const host = hostOf(node);
+    if (host !== pressed) pressed = null;
+    if (host && !pressed) show(host, hoverDelay);
+  }
+
+  // A press has found its control, and the focus that it brings asks for no words either.
+  function press({ target: node }: MouseEvent) {
+    pressed = hostOf(node);
+    hide();
+  }
+
   const listening = new view.AbortController();
   const { signal } = listening;
-  page.addEventListener("mouseover", (event) => hostOf(event.target) && show(hostOf(event.target), hoverDelay), {
-    signal,
-  });
+  page.addEventListener("mouseover", hover, { signal });
   page.addEventListener("mouseout", (event) => leave(event.relatedTarget), { signal });
-  // A press has found its control, and the focus that it brings asks for no words either.
-  page.addEventListener("mousedown", hide, { capture: true, signal });
+  page.addEventListener("mousedown", press, { capture: true, signal });
   page.addEventListener(
     "focusin",
     (event) =>

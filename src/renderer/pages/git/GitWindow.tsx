@@ -1,6 +1,6 @@
 import { ChevronDown, GitBranch, RefreshCw } from "lucide-react";
 import { type ReactNode, useEffect, useState } from "react";
-import { formatGitStatus } from "../../../shared/git.ts";
+import { branchLabel, formatGitStatus } from "../../../shared/git.ts";
 import type { GitState, Theme } from "../../../shared/records/index.ts";
 import { Button, Popover, Spinner } from "../../../ui/index.ts";
 import { desktopAPI } from "../../api.ts";
@@ -118,7 +118,7 @@ function BranchButton({ state, work, locked }: PartProps) {
         onClick={(event) => setAnchor(anchor ? null : event.currentTarget)}
       >
         <GitBranch />
-        <span>{state.branch ?? "(detached)"}</span>
+        <span className="one-line">{branchLabel(state)}</span>
         <ChevronDown />
       </Button>
       {anchor && (

@@ -114,7 +114,9 @@ function BranchRow({ branch, active, disabled, onPick }: BranchRowProps) {
       className={classes("branch-row", active && "is-active")}
       onClick={() => onPick(name)}
     >
-      <span title={name}>{name}</span>
+      <span className="one-line" title={name}>
+        {name}
+      </span>
       {isLocal && <Badge>local</Badge>}
       {isOnOrigin && !isLocal && <Badge title="Exists on origin only">origin</Badge>}
       {isCurrent && <Badge tone="accent">current</Badge>}
