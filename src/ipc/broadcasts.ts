@@ -12,6 +12,7 @@ export function createBroadcasts(host: Pick<DesktopHost, "windows">) {
     };
   return {
     sessionEvent: toAll(IPC_CHANNELS.sessions.onEvent),
+    threadsChanged: toAll(IPC_CHANNELS.threads.onChanged),
     projectTerminalEvent: toAll(IPC_CHANNELS.projectTerminal.onEvent),
     projectSetupEvent: toAll(IPC_CHANNELS.projects.onSetupEvent),
     installLog: toAll(IPC_CHANNELS.installer.onInstallLog),

@@ -53,6 +53,27 @@ test("a browser that wants to pair gets its code shown, once, until it has used 
   expect(window.closed).toBe(true);
 });
 
+test("what a phone does to threads is told to the windows", async () => {
+  const { api, page, repository } = startCore();
+  const port = await freePort();
+  const { httpApi } = await api.settings.set({ httpApi: { enabled: true, port } });
+  await vi.waitFor(async () => expect((await api.settings.getHttpPairingStatus()).available).toBe(true));
+  const { id: projectId } = repository.createProject({ name: "P", path: temporaryFolder() });
+  const headers = { "content-type": "application/json", "x-tamsel-token": httpApi.token };
+  const ask = async (method: string, path: string, body: object) => {
+    const answer = await fetch(`http://127.0.0.1:${port}/api${path}`, { method, headers, body: JSON.stringify(body) });
+    return (await answer.json()).thread;
+  };
+  const told = () => page.pushes.filter(({ channel }) => channel === "threads:changed").length;
+
+  const { id } = await ask("POST", "/threads", { projectId, title: "From the phone" });
+  expect(told()).toBe(1);
+  expect((await ask("PATCH", `/threads/${id}`, { title: "Renamed" })).title).toBe("Renamed");
+  expect(told()).toBe(2);
+  expect((await ask("POST", `/threads/${id}/archive`, { archived: true })).archivedAt).toBeTruthy();
+  expect(told()).toBe(3);
+});
+
 async function freePort(): Promise<number> {
   const server = createServer().listen(0, "127.0.0.1");
   await new Promise((resolve) => server.once("listening", resolve));

@@ -48,6 +48,7 @@ export function startServices({ host, repository, broadcasts, setup }: Foundatio
     gitService,
     logger: console,
     webClient: resolveHttpApiWebClient(),
+    onThreadsChanged: () => broadcasts.threadsChanged(null),
     async onPairingPresentationRequested() {
       const current = webAccess.getPairingStatus();
       const { available, code } = current.code ? current : webAccess.createPairingCode();

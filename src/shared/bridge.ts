@@ -132,6 +132,8 @@ export const IPC_CHANNELS = {
     events: ask<{ threadId: string; beforeStreamSeq?: number; userPromptCount?: number }, R.MessagePage>(
       "threads:events",
     ),
+    /** Somebody elsewhere, on a phone, made, changed or archived some: the lists are worth asking for again. */
+    onChanged: hear<null>("threads:changed"),
   },
   orchestration: {
     listRuns: ask<{ parentThreadId: string }, R.OrchestrationRun[]>("orchestration:listRuns"),

@@ -25,6 +25,7 @@ export function listenToCore(app: App): () => void {
   if (mode.kind === "main") {
     stops.push(
       api.sessions.onEvent(followSessions(app)),
+      api.threads.onChanged(() => void loadThreads(app)),
       api.projects.onSetupEvent(followSetup(app)),
       api.projectTerminal.onEvent(followTerminals(app)),
       api.preview.onEvent(() => stores.shell.set({ previewPopoutOpen: false })),
@@ -35,6 +36,8 @@ export function listenToCore(app: App): () => void {
   };
 }
 
+const loadThreads = (app: App) => app.report("Load threads failed: ", app.load.refresh());
+
 function followSessions(app: App) {
   const { catalog } = app.stores;
   const asked = new Set<string>();
@@ -44,7 +47,7 @@ function followSessions(app: App) {
     const { loaded, threads } = catalog.get();
     if (!loaded || asked.has(threadId) || threadsById(threads).has(threadId)) return;
     asked.add(threadId);
-    void app.report("Load threads failed: ", app.load.refresh());
+    void loadThreads(app);
   }
 
   return (event: SessionEvent) => {

@@ -142,6 +142,11 @@ test("an event of a thread that nobody knows here brings the lists up to date, o
     await vi.waitFor(() => expect(app.stores.catalog.get().threads.some(({ id }) => id === "from-a-phone")).toBe(true));
   }
   expect(asked("threads:list").length - before).toBe(2);
+  world.threads[0]!.title = "Renamed on a phone";
+  bridge.push("threads", "onChanged", null);
+  await vi.waitFor(() =>
+    expect(app.stores.catalog.get().threads.map(({ title }) => title)).toContain("Renamed on a phone"),
+  );
 });
 
 test("output of the open project is asked for every 120 ms at most, an end at once", async () => {

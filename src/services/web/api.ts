@@ -13,6 +13,8 @@ export interface ApiServices {
   sessionManager: Pick<SessionManager, "sendInput" | "withRunState"> &
     Partial<Pick<SessionManager, "steerInput" | "stop" | "compactThread" | "reviewThread">>;
   gitService?: Pick<GitService, "getState" | "init" | "checkoutBranch">;
+  /** A thread was made, changed or archived from here. */
+  onThreadsChanged?(): void;
 }
 
 /** A request that has been let in. */

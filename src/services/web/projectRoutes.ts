@@ -28,14 +28,16 @@ export const projectRoutes: Routes<string> = {
     );
   },
 
-  async "POST /threads"({ repository, request, sessionManager }) {
+  async "POST /threads"({ onThreadsChanged, repository, request, sessionManager }) {
     const body = await readJsonBody(request);
     const projectId = asString(body.projectId);
     const title = asString(body.title);
     if (!projectId || !title) return failure(400, "projectId and title are required.");
     if (!repository.getProject(projectId)) return noProject;
     const harnessId = asHarnessId(body.harnessId) ?? asHarnessId(body.provider);
-    return json(201, { thread: sessionManager.withRunState(repository.createThread({ projectId, title, harnessId })) });
+    const thread = repository.createThread({ projectId, title, harnessId });
+    onThreadsChanged?.();
+    return json(201, { thread: sessionManager.withRunState(thread) });
   },
 };
 

@@ -9,7 +9,7 @@ const noInput = failure(400, "input is required.");
 export const threadRoutes: Routes<Thread> = {
   "GET /threads/:id": ({ sessionManager }, thread) => json(200, { thread: sessionManager.withRunState(thread) }),
 
-  async "PATCH /threads/:id"({ repository, request, sessionManager }, { id }) {
+  async "PATCH /threads/:id"({ onThreadsChanged, repository, request, sessionManager }, { id }) {
     const { title, color, harnessId, provider, status, pinned } = await readJsonBody(request);
     const thread = repository.updateThread({
       id,
@@ -19,6 +19,7 @@ export const threadRoutes: Routes<Thread> = {
       status: asThreadStatus(status),
       pinned: typeof pinned === "boolean" ? pinned : undefined,
     });
+    onThreadsChanged?.();
     return json(200, { thread: sessionManager.withRunState(thread) });
   },
 
@@ -29,10 +30,12 @@ export const threadRoutes: Routes<Thread> = {
     return polled(request, read, polledReads.pageVersion(threadId));
   },
 
-  async "POST /threads/:id/archive"({ repository, request, sessionManager }, { id }) {
+  async "POST /threads/:id/archive"({ onThreadsChanged, repository, request, sessionManager }, { id }) {
     const { archived } = await readJsonBody(request);
     if (typeof archived !== "boolean") return failure(400, "archived must be a boolean.");
-    return json(200, { thread: sessionManager.withRunState(repository.archiveThread(id, archived)) });
+    const thread = repository.archiveThread(id, archived);
+    onThreadsChanged?.();
+    return json(200, { thread: sessionManager.withRunState(thread) });
   },
 
   async "POST /threads/:id/prompt"({ request, sessionManager }, { id }) {
