@@ -5,7 +5,6 @@ import type {
   CodexAuthStatus,
   ComposerOptions,
   DependencyKey,
-  HttpApiServerStatus,
   HttpApiSettings,
   TerminalSwitchBehavior,
   Theme,
@@ -54,16 +53,6 @@ export const DEFAULT_CODEX_AUTH_STATUS: Readonly<CodexAuthStatus> = {
   authenticated: false,
   requiresOpenaiAuth: true,
   message: "",
-};
-
-/** The web access before it was ever switched on. */
-export const DEFAULT_HTTP_API_SERVER_STATUS: Readonly<HttpApiServerStatus> = {
-  enabled: false,
-  host: DEFAULT_HOST,
-  port: DEFAULT_HTTP_PORT,
-  listening: false,
-  urls: [],
-  tokenConfigured: false,
 };
 
 export const themeOptions: readonly { value: Theme; label: string }[] = [
