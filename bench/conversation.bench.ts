@@ -10,6 +10,7 @@ const ITEMS = 300;
 const DIFFS = 50;
 const ROUNDS = 9;
 const STREAM_SECONDS = 15;
+const TABLE_ROWS = 500;
 const TURNS = 3000;
 
 // What the sample page and `preparePage` lay open to scripts.
@@ -191,6 +192,26 @@ async function measureStreaming(page: Page) {
   }, STREAM_SECONDS);
 }
 
+/** A table is written row by row, faster than anybody reads. */
+async function measureTable(page: Page): Promise<number> {
+  return page.evaluate(async (rows) => {
+    const tasks: number[] = [];
+    const observer = new PerformanceObserver((list) => tasks.push(...list.getEntries().map((task) => task.duration)));
+    observer.observe({ type: "longtask" });
+    const threadId = app.stores.conversation.get().threadId!;
+    let text = "| Name | Value | Note |\n|---|---|---|";
+    for (let row = 0; row < rows; row++) {
+      text += `\n| row ${row} | \`value ${row}\` | a few words on row ${row} |`;
+      const data = { category: "assistant_draft", itemId: "table", text };
+      bridge.push("sessions", "onEvent", { threadId, type: "progress", payload: "", ts: "", data });
+      await new Promise((resolve) => setTimeout(resolve, 10));
+    }
+    await painted();
+    observer.disconnect();
+    return Math.max(0, ...tasks);
+  }, TABLE_ROWS);
+}
+
 /** How much more memory the page holds after some thousand turns than after the first thousand. */
 async function measureMemory(page: Page): Promise<number> {
   const session = await page.context().newCDPSession(page);
@@ -265,6 +286,10 @@ export default async function measure(report: Report): Promise<void> {
       limit: "1",
       ok: rows <= 1,
     });
+
+    const table = await measureTable(page);
+    const written = `longest task over 50 ms while a table of ${TABLE_ROWS} rows is written`;
+    report({ name: written, value: table, unit: "ms", limit: "none", ok: table === 0 });
 
     const growth = await measureMemory(page);
     const name = `memory after ${TURNS} turns beyond that after 1000`;

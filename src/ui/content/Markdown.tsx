@@ -4,7 +4,7 @@ import remarkGfm from "remark-gfm";
 import { safeLinkHref } from "../../shared/urls.ts";
 import { classes } from "../controls/classes.ts";
 import { CopyButton } from "./copy.tsx";
-import { splitMarkdown } from "./markdownBlocks.ts";
+import { splitMarkdown, splitTable } from "./markdownBlocks.ts";
 import "./markdown.css";
 
 function CodeBlock({ children }: { children: ReactNode }) {
@@ -44,13 +44,34 @@ const components: Components = {
 
 const plugins = [remarkGfm];
 
-const MarkdownBlock = memo(function MarkdownBlock({ text }: { text: string }) {
+interface MarkdownBlockProps {
+  text: string;
+  elements?: Components;
+}
+
+const MarkdownBlock = memo(function MarkdownBlock({ text, elements = components }: MarkdownBlockProps) {
   return (
-    <ReactMarkdown remarkPlugins={plugins} components={components} urlTransform={safeLinkHref}>
+    <ReactMarkdown remarkPlugins={plugins} components={elements} urlTransform={safeLinkHref}>
       {text}
     </ReactMarkdown>
   );
 });
+
+const firstRows: Components = { ...components, table: ({ children }) => children };
+const laterRows: Components = { ...firstRows, thead: () => null };
+
+/** One table, of which only the last rows are rendered anew while it grows. */
+function Table({ pieces }: { pieces: string[] }) {
+  return (
+    <div className="md-table">
+      <table>
+        {pieces.map((text, index) => (
+          <MarkdownBlock key={index} text={text} elements={index === 0 ? firstRows : laterRows} />
+        ))}
+      </table>
+    </div>
+  );
+}
 
 export interface MarkdownProps {
   content: string;
@@ -74,9 +95,10 @@ export const Markdown = memo(function Markdown({ content, onOpenLink, className 
     // biome-ignore lint/a11y/noStaticElementInteractions: hears the clicks of the links inside, which keys make too
     // biome-ignore lint/a11y/useKeyWithClickEvents: the same
     <div className={classes("assistant-md", className)} onClick={openLink} onAuxClick={openLink}>
-      {splitMarkdown(content).map((text, index) => (
-        <MarkdownBlock key={index} text={text} />
-      ))}
+      {splitMarkdown(content).map((text, index) => {
+        const rows = splitTable(text);
+        return rows ? <Table key={index} pieces={rows} /> : <MarkdownBlock key={index} text={text} />;
+      })}
     </div>
   );
 });

@@ -2,7 +2,8 @@ import { renderToStaticMarkup } from "react-dom/server";
 import ReactMarkdown from "react-markdown";
 import remarkGfm from "remark-gfm";
 import { expect, test } from "vitest";
-import { splitMarkdown } from "./markdownBlocks.ts";
+import { Markdown } from "./Markdown.tsx";
+import { splitMarkdown, splitTable } from "./markdownBlocks.ts";
 
 const render = (text: string) =>
   renderToStaticMarkup(<ReactMarkdown remarkPlugins={[remarkGfm]}>{text}</ReactMarkdown>);
@@ -50,3 +51,18 @@ test("a growing answer changes its last piece only", () => {
   }
   expect(before.length).toBeGreaterThan(15);
 });
+
+test("a long table stays one table while its rows come in pieces", () => {
+  const row = (index: number) => `| ${index} | \`a \\| b\` |`;
+  const table = `| n | code |\n|:--|---|\n${Array.from({ length: 60 }, (_, index) => row(index)).join("\n")}`;
+  expect(splitTable(table)).toHaveLength(3);
+  const whole = /<table>.*<\/table>/s.exec(render(table))![0];
+  const shown = renderToStaticMarkup(<Markdown content={`Here:\n\n${table}\n\nEnd`} />);
+  expect(shown.match(/<table>/g)).toHaveLength(1);
+  expect(shown.replaceAll("</tbody><tbody>", "")).toContain(whole);
+});
+
+test.each(["| a | b |\n|---|\n| 1 | 2 |", "| a | b |", "a | b\n--|--\n1 | 2", "| a |\n|---|\n| 1 |\n> quote", "text"])(
+  "left as it is: %j",
+  (text) => expect(splitTable(text)).toBeUndefined(),
+);

@@ -68,3 +68,18 @@ function splitList(block: string): string[] {
   }
   return [...pieces, lines.slice(start).join("\n")];
 }
+
+const rowsPerPiece = 25;
+const columnsOf = (row: string): number => row.replace(/\|\s*$/, "").split(/(?<!\\)\|/).length;
+
+/** A table in pieces of some rows, each below a copy of its head; nothing for any other text. */
+export function splitTable(block: string): string[] | undefined {
+  const [head = "", delimiter = "", ...rows] = block.trimEnd().split("\n");
+  const isTable = /^\|[\s:|-]*-[\s:|-]*$/.test(delimiter) && columnsOf(head) === columnsOf(delimiter);
+  if (!isTable || ![head, ...rows].every((line) => line.startsWith("|"))) return undefined;
+  const pieces: string[] = [];
+  for (let at = 0; at === 0 || at < rows.length; at += rowsPerPiece) {
+    pieces.push([head, delimiter, ...rows.slice(at, at + rowsPerPiece)].join("\n"));
+  }
+  return pieces;
+}
