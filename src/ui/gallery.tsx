@@ -1,5 +1,5 @@
 // Every piece in every state, for development: `node_modules/.bin/vite src/ui`, then /gallery.html?theme=linen.
-import { ChevronDown, FilePen, Pencil, Pin, Play, Plus, Search, Settings, Trash2 } from "lucide-react";
+import { ChevronDown, Pencil, Pin, Play, Plus, Search, Settings, Trash2 } from "lucide-react";
 import { type ReactNode, useState } from "react";
 import { createRoot } from "react-dom/client";
 import { workspaceColorPalette } from "../shared/colors.ts";
@@ -22,7 +22,6 @@ import {
   DurationLabel,
   EmptyState,
   Field,
-  FoldCard,
   HarnessBadge,
   IconButton,
   installTooltips,
@@ -30,7 +29,6 @@ import {
   LineCounts,
   Markdown,
   Menu,
-  MenuHeading,
   MenuItem,
   MenuSeparator,
   Modal,
@@ -245,7 +243,6 @@ function Overlays() {
             Fork
           </MenuItem>
           <MenuSeparator />
-          <MenuHeading>Sort by</MenuHeading>
           <MenuItem checked onSelect={() => note("newest")}>
             Newest
           </MenuItem>
@@ -373,7 +370,6 @@ const longDiff = Array.from({ length: 3000 }, (_, at) => `${"+- "[at % 3]} line 
 
 function Content() {
   const [opened, setOpened] = useState("");
-  const [open, setOpen] = useState(true);
   return (
     <>
       <Show title="Markdown" wide>
@@ -381,15 +377,7 @@ function Content() {
         <output>{opened}</output>
       </Show>
       <Show title="Diff" wide>
-        <FoldCard
-          icon={<FilePen />}
-          title="Edited src/gateway/limiter.ts"
-          extra={<LineCounts added={18} removed={6} />}
-          open={open}
-          onToggle={setOpen}
-        >
-          <DiffBlock diff={diff} hideFileHeader />
-        </FoldCard>
+        <DiffBlock diff={diff} hideFileHeader />
         <DiffBlock diff={diff} markFileHeaders />
         <DiffBlock diff={longDiff} />
       </Show>

@@ -5,7 +5,7 @@
 // Harnesses and makers of models by their marks.
 export { HarnessBadge, ModelProviderIcon } from "./brand/BrandIcon.tsx";
 // What agents write and do.
-export { CopyButton, copyText } from "./content/copy.tsx";
+export { CopyButton } from "./content/copy.tsx";
 export { DiffBlock } from "./content/DiffBlock.tsx";
 export { DurationLabel } from "./content/DurationLabel.tsx";
 export { Markdown } from "./content/Markdown.tsx";
@@ -17,10 +17,9 @@ export { Checkbox } from "./controls/Checkbox.tsx";
 export { ColorSwatchRow } from "./controls/ColorSwatchRow.tsx";
 export { classes } from "./controls/classes.ts";
 export { EmptyState } from "./controls/EmptyState.tsx";
-export { FoldCard } from "./controls/FoldCard.tsx";
 export { KeyCap } from "./controls/KeyCap.tsx";
 export { ResizeHandle } from "./controls/ResizeHandle.tsx";
-export { Select, type SelectOption } from "./controls/Select.tsx";
+export { Select } from "./controls/Select.tsx";
 export { SettingsToggle } from "./controls/SettingsToggle.tsx";
 export { Spinner } from "./controls/Spinner.tsx";
 export { type Tab, Tabs } from "./controls/Tabs.tsx";
@@ -29,7 +28,7 @@ export { VirtualList } from "./controls/VirtualList.tsx";
 export { AppIcon } from "./icon/AppIcon.tsx";
 // What opens over a page.
 export { askConfirm, askText } from "./overlay/ask.tsx";
-export { contextMenuPoint, Menu, MenuHeading, MenuItem, MenuSeparator } from "./overlay/Menu.tsx";
+export { contextMenuPoint, Menu, MenuItem, MenuSeparator } from "./overlay/Menu.tsx";
 export { Modal } from "./overlay/Modal.tsx";
 export { type Point, Popover } from "./overlay/Popover.tsx";
 export { installTooltips, tooltip } from "./overlay/tooltip.ts";

@@ -1,4 +1,4 @@
-import { resolveHarnessId } from "../../shared/harness/lookups.ts";
+import { harnessHasCapability, resolveHarnessId } from "../../shared/harness/lookups.ts";
 import { compareThreads } from "../../shared/threads.ts";
 import type { App, SelectionController } from "../app.ts";
 import { createActivation } from "./activation.ts";
@@ -24,6 +24,12 @@ export function createSelection(app: App): SelectionController {
     else await app.threads.create(projectId);
   }
 
+  function activateThread(threadId: string | null) {
+    void app.conversation.activate(threadId);
+    if (!threadId || !harnessHasCapability(controller.harnessId(), "subthreads")) return;
+    void app.report("Load orchestration failed: ", app.load.orchestration(threadId));
+  }
+
   const controller: SelectionController = {
     select(change) {
       const before = selection.get();
@@ -31,7 +37,7 @@ export function createSelection(app: App): SelectionController {
       next.workspaceId = projectOf(next.projectId)?.workspaceId ?? next.workspaceId;
       selection.set(next);
       if (mode.kind !== "main") return;
-      if (next.threadId !== before.threadId) void app.conversation.activate(next.threadId);
+      if (next.threadId !== before.threadId) activateThread(next.threadId);
       if (next.projectId !== before.projectId) void activateProject(next.projectId);
     },
 

@@ -59,7 +59,7 @@ export function listedProjects({ projects, threads }: Catalog, workspaceId: stri
   };
 }
 
-export interface ThreadCounts {
+interface ThreadCounts {
   running: number;
   /** Threads that wait for the person: a question, or sub-threads to agree to. */
   review: number;

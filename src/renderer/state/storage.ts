@@ -11,7 +11,7 @@ const keys = {
   openProjects: "vantorel.openProjects",
 } as const;
 
-export interface StoredState {
+interface StoredState {
   projectId: string | null;
   workspaceId: string | null;
   /** The line below a thread's title. */

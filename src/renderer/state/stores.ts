@@ -46,7 +46,7 @@ export interface Selection {
 }
 
 /** How a thread's last run stands, as this window knows it. */
-export type ThreadRunStatus = "idle" | "running" | "completed" | "failed";
+type ThreadRunStatus = "idle" | "running" | "completed" | "failed";
 
 /** One prompt ready to be sent to one thread, at once or when its run has ended. */
 export interface QueuedPrompt {
@@ -89,7 +89,7 @@ export interface ThreadUi {
 }
 
 /** The changes of one file against the last commit; it may be another than the selected one until git has answered. */
-export interface FileDiff {
+interface FileDiff {
   path: string;
   text?: string;
   /** Why there is none. */
@@ -187,7 +187,7 @@ export interface Readiness {
 }
 
 /** The git operation that this window runs; there is one at a time, whatever its project. */
-export interface GitWork {
+interface GitWork {
   /** "stage", "commit"; "push-sequence" during every step of a push; null when nothing runs. */
   busy: string | null;
   /** The step of a push sequence: "Commit 4/5". */
@@ -197,7 +197,7 @@ export interface GitWork {
   refreshing: boolean;
 }
 
-export interface SettingsState {
+interface SettingsState {
   current: AppSettings;
   loaded: boolean;
   tab: SettingsTab;

@@ -14,7 +14,7 @@ function BrandIcon({ image, className }: { image?: string; className?: string })
   );
 }
 
-export interface HarnessBadgeProps {
+interface HarnessBadgeProps {
   harness: Pick<HarnessDescriptor, "label" | "badge">;
   /** Without its label the badge says nothing by itself: name the control around it. */
   showLabel?: boolean;

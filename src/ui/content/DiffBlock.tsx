@@ -9,7 +9,7 @@ const firstLines = 400;
 /** Lines that the browser lays out together once they come into view. */
 const chunkLines = 100;
 
-export interface DiffBlockProps {
+interface DiffBlockProps {
   diff: string;
   className?: string;
   /** Leaves out git's lines before the first hunk, where a heading names the file already. */

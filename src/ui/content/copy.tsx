@@ -4,9 +4,9 @@ import { IconButton, type IconButtonProps } from "../controls/Button.tsx";
 
 /**
  * Puts text on the clipboard, also on pages that come over plain http, where browsers hide the clipboard object. Only
- * the window that has the focus may do it: pass the document of a child window for buttons that stand there.
+ * the window that has the focus may do it, so it takes the document that the button stands in.
  */
-export async function copyText(text: string, page: Document = document): Promise<void> {
+async function copyText(text: string, page: Document): Promise<void> {
   const { clipboard } = page.defaultView!.navigator;
   if (clipboard) return clipboard.writeText(text);
   const area = page.createElement("textarea");
@@ -19,7 +19,7 @@ export async function copyText(text: string, page: Document = document): Promise
   if (!copied) throw new Error("The browser refused to copy");
 }
 
-export interface CopyButtonProps extends Omit<IconButtonProps, "label" | "onClick"> {
+interface CopyButtonProps extends Omit<IconButtonProps, "label" | "onClick"> {
   text: string | (() => string);
   label?: string;
   onError?(error: unknown): void;

@@ -18,7 +18,7 @@ const isString = whole(text);
 const isVariable = whole(variable);
 const isFlag = whole(flag);
 
-export function classifyShellToken(token: string, inCommandPosition: boolean): ShellTokenKind {
+function classifyShellToken(token: string, inCommandPosition: boolean): ShellTokenKind {
   if (!token.trim()) return "plain";
   if (operators.has(token)) return "operator";
   if (isString.test(token)) return "string";

@@ -3,7 +3,7 @@ import type { ComponentProps, ReactNode } from "react";
 import { classes } from "./classes.ts";
 import "./checkbox.css";
 
-export interface CheckboxProps extends Omit<ComponentProps<"input">, "type" | "checked" | "onChange"> {
+interface CheckboxProps extends Omit<ComponentProps<"input">, "type" | "checked" | "onChange"> {
   checked: boolean;
   onChange(checked: boolean): void;
   /** The label, part of the surface to press. */

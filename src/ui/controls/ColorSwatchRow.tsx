@@ -2,7 +2,7 @@ import { isSameColor } from "../../shared/colors.ts";
 import { classes } from "./classes.ts";
 import "./color-swatch-row.css";
 
-export interface ColorSwatchRowProps {
+interface ColorSwatchRowProps {
   colors: readonly string[];
   /** The chosen colour; one that isn't offered marks no swatch. */
   value: string | undefined;

@@ -2,7 +2,7 @@ import { type KeyboardEvent, type PointerEvent, useRef } from "react";
 import { classes } from "./classes.ts";
 import "./resize-handle.css";
 
-export interface ResizeHandleProps {
+interface ResizeHandleProps {
   /** Which edge of the resized part it lies on. */
   edge: "left" | "right" | "top" | "bottom";
   /** The part's size in pixels along that direction. */

@@ -14,7 +14,7 @@ export interface SelectOption<Value extends string> {
   disabled?: boolean;
 }
 
-export interface SelectProps<Value extends string> {
+interface SelectProps<Value extends string> {
   value: Value | undefined;
   options: readonly SelectOption<Value>[];
   onChange(value: NoInfer<Value>): void;

@@ -1,7 +1,7 @@
 import { classes } from "./classes.ts";
 import "./settings-toggle.css";
 
-export interface SettingsToggleProps {
+interface SettingsToggleProps {
   enabled: boolean;
   onToggle(enabled: boolean): void;
   /** "settings-toggle-btn-compact" makes the small one for rows. */

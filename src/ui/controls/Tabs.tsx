@@ -9,7 +9,7 @@ export interface Tab<Value extends string> {
   disabled?: boolean;
 }
 
-export interface TabsProps<Value extends string> {
+interface TabsProps<Value extends string> {
   tabs: readonly Tab<Value>[];
   value: Value;
   onChange(value: NoInfer<Value>): void;

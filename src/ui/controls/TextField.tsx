@@ -11,7 +11,7 @@ interface TextProps {
   invalid?: boolean;
 }
 
-export interface TextFieldProps extends TextProps, Omit<ComponentProps<"input">, "value" | "onChange"> {
+interface TextFieldProps extends TextProps, Omit<ComponentProps<"input">, "value" | "onChange"> {
   /** Stands before the text: a magnifying glass, say. */
   icon?: ReactNode;
 }
@@ -32,7 +32,7 @@ export function TextField({ onChange, mono, invalid, icon, className, ...rest }:
   );
 }
 
-export interface TextAreaProps extends TextProps, Omit<ComponentProps<"textarea">, "value" | "onChange"> {
+interface TextAreaProps extends TextProps, Omit<ComponentProps<"textarea">, "value" | "onChange"> {
   /** Grows with its text instead of scrolling. */
   grow?: boolean;
 }

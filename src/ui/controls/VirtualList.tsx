@@ -2,7 +2,7 @@ import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from "re
 import { classes } from "./classes.ts";
 import "./virtual-list.css";
 
-export interface VirtualListProps {
+interface VirtualListProps {
   count: number;
   rowHeight: number;
   /** Give the row a key of its own thing, so that it keeps its state while the list scrolls. */

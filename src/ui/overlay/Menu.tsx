@@ -8,7 +8,7 @@ const MenuContext = createContext<{ close(): void; option: boolean }>({ close() 
 
 const items = "button:not(:disabled)";
 
-export interface MenuProps extends Omit<PopoverProps, "role"> {
+interface MenuProps extends Omit<PopoverProps, "role"> {
   /** What it offers, for assistive technology. */
   label: string;
   /** "listbox" for the choices of one value. */
@@ -53,7 +53,7 @@ export function Menu({ label, role = "menu", className, children, ...rest }: Men
   );
 }
 
-export interface MenuItemProps {
+interface MenuItemProps {
   onSelect(): void;
   icon?: ReactNode;
   /** At the end of the line: a shortcut or a count. */
@@ -97,10 +97,6 @@ export function MenuItem({ onSelect, icon, hint, description, checked, disabled,
 
 export function MenuSeparator() {
   return <hr className="menu-separator" />;
-}
-
-export function MenuHeading({ children }: { children: ReactNode }) {
-  return <div className="menu-heading">{children}</div>;
 }
 
 /** Where the menu of a `contextmenu` event belongs: at the pointer, or under the element when a key asked for it. */

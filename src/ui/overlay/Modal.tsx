@@ -6,7 +6,7 @@ import { classes } from "../controls/classes.ts";
 import { insideOnly, useLayer } from "./layers.ts";
 import "./modal.css";
 
-export interface ModalProps {
+interface ModalProps {
   title: ReactNode;
   /** Asked for by the close button, Escape and a press outside. */
   onClose(): void;

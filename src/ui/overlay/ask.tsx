@@ -19,7 +19,7 @@ function ask<Answer>(render: (answer: (value: Answer) => void) => ReactNode): Pr
   });
 }
 
-export interface ConfirmQuestion {
+interface ConfirmQuestion {
   title: string;
   /** What will happen, and what can't be taken back. */
   message?: ReactNode;
@@ -53,7 +53,7 @@ export function askConfirm({ title, message, confirmLabel = "Continue", danger }
   ));
 }
 
-export interface TextQuestion {
+interface TextQuestion {
   title: string;
   label: string;
   value?: string;

@@ -2,7 +2,7 @@
 // window in the capture phase: a press closes first, and the click that follows finds the page as it then is.
 import { type MouseEvent, type RefObject, useEffect, useLayoutEffect, useRef, useState } from "react";
 
-export interface LayerOptions {
+interface LayerOptions {
   /** A press on it is no outside press, so that its own click can close what it opened. */
   anchor?: Element;
   /** Covers the page: the keyboard stays inside, and losing the window's focus or a resize close nothing. */

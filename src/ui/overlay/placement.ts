@@ -1,4 +1,4 @@
-export interface Box {
+interface Box {
   left: number;
   top: number;
   right: number;
@@ -20,7 +20,7 @@ export interface PlacementOptions {
 }
 
 /** Where a popover stands in its window: it hangs from `top` or grows upwards from `bottom`. */
-export interface Placement {
+interface Placement {
   left: number;
   top?: number;
   bottom?: number;

@@ -5,7 +5,7 @@ import type { GitBranch } from "../../../shared/records/index.ts";
 import { Badge, Button, classes, TextField, VirtualList } from "../../../ui/index.ts";
 import "./git.css";
 
-export interface BranchListProps {
+interface BranchListProps {
   branches: GitBranch[];
   /** Git is at work. */
   disabled: boolean;

@@ -2,7 +2,7 @@ import type { ReactNode } from "react";
 import { Button, Spinner, TextArea, tooltip } from "../../../ui/index.ts";
 import "./git.css";
 
-export interface CommitBoxProps {
+interface CommitBoxProps {
   message: string;
   onChange(message: string): void;
   onCommit(): void;

@@ -4,7 +4,7 @@ import { DiffBlock, Spinner } from "../../../ui/index.ts";
 import { PathLabel } from "./PathLabel.tsx";
 import "./git.css";
 
-export interface DiffViewProps {
+interface DiffViewProps {
   /** Without one the diff is the whole working tree's. */
   file?: GitFileStatus;
   /** Absent while git has not answered. */

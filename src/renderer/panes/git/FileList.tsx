@@ -6,7 +6,7 @@ import "./git.css";
 
 const ROW_HEIGHT = 28;
 
-export interface FileListProps {
+interface FileListProps {
   files: GitFileStatus[];
   /** Whose change the letters tell: of what will be committed, or of what is there besides. */
   side: "index" | "workTree";
