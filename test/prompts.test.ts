@@ -15,6 +15,7 @@ test("prompts are sent, steered, queued, kept over a reload, answered for and st
       return { call: "request_user_input", arguments: { questions: [question] } };
     }
     if (prompt === "Fourth") return { wait: new Promise(() => {}) };
+    if (prompt === "Fifth") return { fail: "Nothing is left to spend.", status: 400 };
     return `Heard: ${prompt} ${toolOutputs.join()}`;
   };
   const { api, close, model, page } = await startApplication({ script });
@@ -50,11 +51,14 @@ test("prompts are sent, steered, queued, kept over a reload, answered for and st
   await page.getByRole("button", { name: "Use the new one" }).click();
   await page.getByRole("button", { name: "Submit" }).click();
   await page.getByText('Heard: Third {"answers":{"store":{"answers":["New"]}}}').waitFor();
+  await page.getByText("User input received: New").waitFor();
   expect(heard()).toEqual(["First", "Second", "Third", "Third"]);
 
   await write("Fourth");
   await until(() => heard().includes("Fourth"), "the fourth prompt");
   await stop.click();
   await page.getByRole("button", { name: "Send prompt" }).waitFor();
+  await write("Fifth");
+  await page.getByText("Codex run failed: Nothing is left to spend.", { exact: true }).waitFor();
   expect(await page.locator(".activity-log").count()).toBe(0);
 });

@@ -10,6 +10,7 @@ import {
   Waypoints,
   Wrench,
 } from "lucide-react";
+import { asRecord, asString, parseJson } from "../../shared/loose.ts";
 import { cutText, toOneLine } from "../../shared/text.ts";
 import type { ActivityEntry } from "../../shared/timeline/entries.ts";
 import type { EventItem } from "../../shared/timeline/items.ts";
@@ -36,17 +37,25 @@ export function EventLine({ item: { entry, tsMs } }: { item: EventItem }) {
     case "tool_call":
       return <ToolCall entry={entry} ms={ms} />;
   }
-  const { category = "", title, detail } = entry;
+  const { category = "", title, detail, tone } = entry;
   const Icon = icons[category] ?? (category.startsWith("orchestration_") ? Waypoints : Info);
-  const question = category === "user_input_request" && detail;
-  return <WorkLine icon={<Icon />} title={question ? `Asked: ${toOneLine(question)}` : title} ms={ms} />;
+  const exchange = category === "user_input_request" && detail && toOneLine(detail);
+  const heading = tone === "success" ? title : "Asked";
+  return <WorkLine icon={<Icon />} title={exchange ? `${heading}: ${exchange}` : title} ms={ms} />;
 }
+
+/** Providers tell of failures in JSON, in which one sentence is for people. */
+const readFailure = (text: string): string =>
+  text.replace(/\{.*\}/s, (json) => {
+    const reply = asRecord(parseJson(json));
+    return asString(asRecord(reply?.error)?.message) ?? asString(reply?.message) ?? asString(reply?.detail) ?? json;
+  });
 
 function Failure({ text }: { text: string }) {
   return (
     <div className="failure">
       <CircleAlert />
-      <p>{text}</p>
+      <p>{readFailure(text)}</p>
     </div>
   );
 }

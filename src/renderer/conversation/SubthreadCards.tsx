@@ -4,6 +4,7 @@ import { formatStatusLabel, normalizeRunStatus, type OrchestrationCompletion } f
 import { pluralize } from "../../shared/text.ts";
 import { Badge, Button, type Tone } from "../../ui/index.ts";
 import { useApp } from "../app.ts";
+import { threadsById } from "../state/lookups.ts";
 import { useRecord, useSlice } from "../state/store.ts";
 import { useSurroundings } from "./surroundings.ts";
 import "./cards.css";
@@ -30,7 +31,7 @@ export function ProposalCard({ proposal }: { proposal: SubthreadProposal }) {
     <section className="card">
       <header className="card-header">
         <Waypoints />
-        <h3>Sub-thread proposal</h3>
+        <h3>Sub-thread Proposal</h3>
         {run?.status === "proposed" && (
           <span className="card-actions">
             <Button size="small" kind="primary" onClick={() => void conversation.approveSubthreads(run.id)}>
@@ -59,33 +60,41 @@ export function ProposalCard({ proposal }: { proposal: SubthreadProposal }) {
 
 /** A task that was tried again has several children; the last one counts. */
 function TaskStatus({ run, taskKey }: { run: OrchestrationRun; taskKey: string }) {
-  const { stores, selection } = useApp();
+  const { stores } = useApp();
   const children = useSlice(stores.catalog, (catalog) => catalog.childrenByRun[run.id]);
   const child = children?.findLast((candidate) => candidate.taskKey === taskKey);
   if (!child) return null;
-  const { childThreadId } = child;
-  const thread = stores.catalog.get().threads.find((candidate) => candidate.id === childThreadId);
   return (
     <>
       <Status status={child.status} />
-      {thread && (
-        <Button size="small" kind="quiet" onClick={() => selection.openThread(thread.projectId, thread.id)}>
-          Open
-        </Button>
-      )}
+      <OpenThread threadId={child.childThreadId} />
     </>
+  );
+}
+
+function OpenThread({ threadId }: { threadId: string | undefined }) {
+  const { stores, selection } = useApp();
+  const thread = useSlice(stores.catalog, ({ threads }) => threadsById(threads).get(threadId ?? ""));
+  if (!thread) return null;
+  return (
+    <Button size="small" kind="quiet" onClick={() => selection.openThread(thread.projectId, thread.id)}>
+      Open
+    </Button>
   );
 }
 
 /** How the sub-threads of a run have ended. */
 export function ResultsCard({ completion }: { completion: OrchestrationCompletion }) {
-  const { outcomes } = completion;
+  const { outcomes, canSpawnFollowUp, feedbackTag } = completion;
+  const completed = outcomes.filter((outcome) => outcome.status.toLowerCase() === "completed").length;
   return (
     <section className="card">
       <header className="card-header">
         <Waypoints />
-        <h3>Sub-thread results</h3>
+        <h3>Sub-thread Results</h3>
         <span className="card-note">{pluralize(outcomes.length, "outcome", "outcomes")}</span>
+        {completed > 0 && <Badge tone="ok">{completed} completed</Badge>}
+        {canSpawnFollowUp && <Badge tone="warn">follow-up orchestration available</Badge>}
         <span className="card-actions">
           <Status status={completion.status} />
         </span>
@@ -96,11 +105,23 @@ export function ResultsCard({ completion }: { completion: OrchestrationCompletio
           <h4>
             {outcome.title}
             <Status status={outcome.status} />
+            <OpenThread threadId={outcome.childThreadId} />
           </h4>
           <p>{outcome.summary}</p>
           {outcome.error && <p className="card-error">{outcome.error}</p>}
         </div>
       ))}
+      <div className="card-part">
+        <h4>Next step</h4>
+        <p>{completion.nextStep}</p>
+      </div>
+      <details className="card-part">
+        <summary>Child feedback format</summary>
+        <p>
+          Use `{feedbackTag}` only for listed child threads. {completion.feedbackScopeNote}
+        </p>
+        <pre>{completion.feedbackTemplate}</pre>
+      </details>
     </section>
   );
 }

@@ -40,5 +40,9 @@ export function Timeline() {
     }),
     ...drafts.map((draft) => <MessageRow key={draft.id} message={draft} isDraft />),
   ];
-  return <NewestChange value={openChange}>{elements}</NewestChange>;
+  return (
+    <NewestChange value={openChange}>
+      <div className="timeline-rows">{elements}</div>
+    </NewestChange>
+  );
 }

@@ -57,7 +57,7 @@ function Actions({ entry, isOpen }: { entry: ActivityEntry; isOpen: boolean }) {
         onError={(error) => log(`Copy plan failed: ${error}`)}
       />
       <Button size="small" kind="quiet" onClick={() => conversation.openPlanViewer(id)}>
-        <Eye /> View
+        <Eye /> View plan
       </Button>
     </span>
   );

@@ -61,8 +61,8 @@ function PlanViewer({ app, plans, firstId }: { app: App; plans: Plan[]; firstId:
           <Hammer /> Build now
         </Button>
       </header>
-      <nav className="plan-viewer-list" aria-label="Plan versions">
-        <h2>Plan versions</h2>
+      <nav className="plan-viewer-list" aria-label="Plan Versions">
+        <h2>Plan Versions</h2>
         {plans.map((plan) => (
           <button
             key={plan.id}

@@ -125,6 +125,7 @@ export async function submitUserInputAnswers(
     category: "user_input_request",
     phase: "completed",
     requestId,
+    text: Object.values(answersByQuestionId).flat().join(" · "),
   });
   return true;
 }

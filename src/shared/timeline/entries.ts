@@ -80,11 +80,12 @@ function toneOf(type: string, phase: string | undefined, category: string | unde
 function detailOf(data: Loose, category: string | undefined, text: string): string | undefined {
   const input = asNumber(asRecord(data?.usage)?.input_tokens);
   const output = asNumber(asRecord(data?.usage)?.output_tokens);
+  const questions = category === "user_input_request" ? parseUserInputQuestions(data?.questions) : [];
   const lines = [
     category === "assistant_draft" ? text.slice(0, 700) : "",
-    ...(category === "user_input_request"
-      ? parseUserInputQuestions(data?.questions).map(({ question }) => question)
-      : []),
+    // Without questions it tells of the answers.
+    ...(category === "user_input_request" && questions.length === 0 ? [text] : []),
+    ...questions.map(({ question }) => question),
     input !== undefined || output !== undefined ? `tokens in/out: ${input ?? 0}/${output ?? 0}` : "",
   ];
   return lines.filter(Boolean).join("\n").trim() || undefined;
