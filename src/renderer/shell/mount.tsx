@@ -22,13 +22,23 @@ export function mountApp(api: DesktopApi, storage: PageStorage = localStorage): 
     followWindowWidth(shell);
     installShortcuts(app);
   }
-  createRoot(document.getElementById("root")!).render(
-    <StrictMode>
-      <AppProvider value={app}>
-        <Root />
-      </AppProvider>
-    </StrictMode>,
-  );
+  const render = () =>
+    createRoot(document.getElementById("root")!).render(
+      <StrictMode>
+        <AppProvider value={app}>
+          <Root />
+        </AppProvider>
+      </StrictMode>,
+    );
   void app.load.start();
+  // The lists come in a moment, and the splash covers the page until then: the first view has them already.
+  if (app.mode.kind === "main") void listsOrPatience(catalog).then(render);
+  else render();
   return app;
 }
+
+const listsOrPatience = (catalog: App["stores"]["catalog"]) =>
+  new Promise<void>((resolve) => {
+    catalog.subscribe(({ loaded }) => loaded && resolve());
+    setTimeout(resolve, 150);
+  });
