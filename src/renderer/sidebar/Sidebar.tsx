@@ -105,7 +105,12 @@ function ProjectList() {
   const noneActive = rows[0]?.kind !== "project";
   return (
     <>
-      {noneActive && <p className="sidebar-note">No active projects in this workspace.</p>}
+      {noneActive && (
+        <div className="sidebar-note">
+          <p>No active projects in this workspace.</p>
+          <p>Add one with the plus sign, or move one here in its settings.</p>
+        </div>
+      )}
       <RowList rows={rows} renderRow={renderRow} revealKey={newThreadIn ?? revealKey} />
     </>
   );
