@@ -13,6 +13,8 @@ export interface AgentTurn {
   id?: string;
   pending: boolean;
   interrupt(): Promise<void>;
+  /** Stores what was said and thought so far, where it has no end of its own. */
+  keepUnfinished(): void;
 }
 
 /** These two stand in the log for messages that the agent got without the user writing one. */
@@ -73,8 +75,16 @@ async function followTurn(
 ): Promise<void> {
   const { threadId, appServer } = runtime;
   const drafts: Drafts = new Map();
-  const turn: AgentTurn = { pending: true, interrupt: () => appServer.interruptTurn() };
   let completed = false;
+  const turn: AgentTurn = {
+    pending: true,
+    interrupt: () => appServer.interruptTurn(),
+    keepUnfinished() {
+      core.events.flushReasoning(threadId);
+      if (!completed) storeUnfinishedAnswer(core, threadId, drafts);
+      drafts.clear();
+    },
+  };
   runtime.turn = turn;
   const onEvent = (event: CodexStreamEvent) => {
     if (event.type === "turn.started") {
@@ -96,8 +106,7 @@ async function followTurn(
   } finally {
     turn.pending = false;
     core.states.answered(threadId);
-    core.events.flushReasoning(threadId);
-    if (!completed) storeUnfinishedAnswer(core, threadId, drafts);
+    turn.keepUnfinished();
   }
 }
 

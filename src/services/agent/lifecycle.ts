@@ -48,6 +48,7 @@ function endThread(core: AgentCore, threadId: string): boolean {
   }
   repository.stopSession(threadId);
   permissionEngine.clearThreadApprovals(threadId);
+  if (runtime?.kind === "codex_app_server") runtime.turn?.keepUnfinished();
   if (runtime?.kind === "pty") events.emit(threadId, "status", "Session stopped", { phase: "stopped" });
   else events.emit(threadId, "status", "Codex app server session stopped", { provider: "codex", phase: "stopped" });
   return true;

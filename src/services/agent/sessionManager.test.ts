@@ -139,8 +139,8 @@ test("stopping ends the run and what waits behind it, keeps what was said, and t
     "assistant: Fine",
     "user: Two",
     "user: Three",
-    "Codex app server session stopped",
     "assistant: Half an",
+    "Codex app server session stopped",
     "user: Four",
     "assistant: Re: Four",
   ]);
