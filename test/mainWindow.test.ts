@@ -123,7 +123,18 @@ test("a double click renames a project in place and makes no thread", async () =
   await page.keyboard.press("Enter");
   await page.getByText("travel-notes", { exact: true }).waitFor();
   expect(await page.getByLabel("Project name").count()).toBe(0);
+
+  // A project without threads gets one when it is opened, which moves it: not before the second click could come.
+  await page.evaluate(() => {
+    const bare = { ...app.stores.catalog.get().projects[0]!, id: "bare", name: "bare" };
+    app.load.mergeProject({ ...bare, updatedAt: new Date(0).toISOString() });
+  });
+  await page.getByText("bare", { exact: true }).dblclick({ delay: 60 });
+  expect(await page.getByLabel("Project name").inputValue()).toBe("bare");
   expect(await count()).toBe(before);
+  await page.keyboard.press("Escape");
+  await page.getByText("bare", { exact: true }).click();
+  await expect.poll(count).toBe(before + 1);
 });
 
 test("in a narrow window the projects are a drawer that closes behind every choice", async () => {

@@ -1,14 +1,16 @@
 import { Archive, ChevronRight, CircleAlert, Plus, Settings2 } from "lucide-react";
-import { memo, useRef, useState } from "react";
+import { type MouseEvent, memo, useRef, useState } from "react";
 import { hexToRgba, resolveProjectColor } from "../../shared/colors.ts";
 import type { Project } from "../../shared/records/index.ts";
 import { pluralize } from "../../shared/text.ts";
 import { Badge, Button, classes, Dot, IconButton, KeyCap, Popover, Spinner, TextField } from "../../ui/index.ts";
 import { useApp } from "../app.ts";
 import { modifierWord } from "../input/platform.ts";
-import { countThreads } from "../state/lookups.ts";
+import { countThreads, threadRows } from "../state/lookups.ts";
 import { useRecord, useSlice } from "../state/store.ts";
 import { RowAction } from "./RowAction.tsx";
+
+const DOUBLE_CLICK = 300;
 
 interface ProjectRowProps {
   project: Project;
@@ -22,15 +24,23 @@ export const ProjectRow = memo(function ProjectRow({ project, open, position, he
   const { projects, report, selection, stores } = useApp();
   const { id, name } = project;
   const [renaming, setRenaming] = useState(false);
+  const focusing = useRef<ReturnType<typeof setTimeout>>(undefined);
   const active = useSlice(stores.selection, ({ projectId }) => projectId === id);
   const naming = useSlice(stores.shell, ({ newThreadProjectId }) => newThreadProjectId === id);
   const showNumber = useSlice(stores.shell, ({ altHeld }) => altHeld) && position <= 9;
   const setup = useRecord(stores.projects, id, ({ setupEvent }) => setupEvent);
   const color = resolveProjectColor(project);
 
-  function focus() {
+  /** `clicks` is 0 for a key, and 2 for the click that renames the project. */
+  function press({ detail: clicks }: MouseEvent) {
+    clearTimeout(focusing.current);
+    if (clicks > 1) return;
+    const focus = () => void report("Project focus failed: ", selection.focusProject(id));
     stores.shell.set({ sidebarOpen: false });
-    void report("Project focus failed: ", selection.focusProject(id));
+    if (clicks === 0 || threadRows(stores.catalog.get().threads, id).active.length > 0) return focus();
+    // Its first thread will move the project to the top, away from a second click.
+    selection.select({ projectId: id });
+    focusing.current = setTimeout(focus, DOUBLE_CLICK);
   }
 
   return (
@@ -62,7 +72,7 @@ export const ProjectRow = memo(function ProjectRow({ project, open, position, he
             className="sidebar-row-main"
             title={setup?.status === "failed" ? setup.message : "Double-click to rename project"}
             aria-current={active || undefined}
-            onClick={focus}
+            onClick={press}
             onDoubleClick={() => setRenaming(true)}
           >
             <span className="project-name one-line" title={name}>
