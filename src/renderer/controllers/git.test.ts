@@ -88,7 +88,7 @@ test("an operation belongs to the project it began in, and keeps others from sta
   await Promise.all([app.git.stage(), app.git.commit(), app.git.pushAll(), app.git.switchOrCreateBranch("x")]);
   expect(operations()).toEqual(["fetch"]);
   bridge.requests.length = 0;
-  answers[0]!(refuse("no network"));
+  answers[0]!(refuse("Fetching 1/2\rno network"));
   await fetching;
   expect(sent("git:").map(({ payload }) => payload)).toEqual([{ projectId: "a" }]);
   expect(log()).toEqual(["Git fetch failed. no network"]);
@@ -156,12 +156,13 @@ test("a push takes changes to the remote of a real repository, and earlier commi
 });
 
 test.each([
-  ["release/2.4", "git:checkoutBranch", true],
-  [" new-one ", "git:createBranch", true],
-  ["two words", undefined, false],
-  ["  ", undefined, false],
-])("the branch name %j", async (name, channel, answered) => {
-  expect(await app.git.switchOrCreateBranch(name)).toBe(answered);
+  ["release/2.4", "git:checkoutBranch", []],
+  [" new-one ", "git:createBranch", []],
+  ["two words", undefined, ["Branch name cannot contain spaces."]],
+  ["  ", undefined, ["Branch name is required."]],
+])("the branch name %j", async (name, channel, refusal) => {
+  expect(await app.git.switchOrCreateBranch(name)).toBe(Boolean(channel));
+  expect(log()).toEqual(refusal);
   expect(sent("git:").find((request) => request.channel !== "git:getSnapshot")?.channel).toBe(channel);
 });
 

@@ -21,7 +21,9 @@ export function createGit(app: App): GitController {
   /** Answers what git says; its refusals are logged. */
   async function ask(name: string, request: Promise<GitCommandResult>): Promise<GitCommandResult> {
     const result = await request;
-    if (!result.ok) app.log(`Git ${name} failed.${result.stderr && ` ${result.stderr}`}`);
+    // Progress that git has written over is gone from a terminal, too.
+    const words = result.stderr.replace(/[^\n]*\r(?!\n)/g, "");
+    if (!result.ok) app.log(`Git ${name} failed.${words && ` ${words}`}`);
     return result;
   }
 
@@ -147,7 +149,11 @@ export function createGit(app: App): GitController {
     async switchOrCreateBranch(text) {
       const branch = text.trim();
       const state = projects.of(selection.get().projectId).git?.state;
-      if (!state?.insideRepo || !branch || /\s/.test(branch)) return false;
+      if (!state?.insideRepo) return false;
+      if (!branch || /\s/.test(branch)) {
+        app.log(branch ? "Branch name cannot contain spaces." : "Branch name is required.");
+        return false;
+      }
       const result = state.branches.some(({ name }) => name === branch)
         ? await runOne("checkout", "Checkout failed: ", (project) => api.git.checkoutBranch({ ...project, branch }))
         : await runOne("create-branch", "Branch change failed: ", (project) =>
