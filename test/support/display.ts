@@ -1,6 +1,8 @@
-import { type ChildProcess, spawn, spawnSync } from "node:child_process";
+import { spawn, spawnSync } from "node:child_process";
+import type { Readable } from "node:stream";
 
-let display: ChildProcess | null = null;
+/** The shell waits for this process to end, however that happens, and takes the display with it. */
+const xvfb = "Xvfb -displayfd 3 -screen 0 1920x1200x24 -nolisten tcp & exec 3>&-; read -r _; kill $!";
 
 /**
  * Gives the tests a display to open windows on: the one that is there, else an Xvfb of their own, else none, and the
@@ -8,18 +10,14 @@ let display: ChildProcess | null = null;
  */
 export async function ensureDisplay(): Promise<void> {
   if (process.platform !== "linux" || process.env.DISPLAY || spawnSync("which", ["Xvfb"]).status !== 0) return;
-  // Xvfb finds a free number itself and writes it to the descriptor when it is ready.
-  const server = spawn("Xvfb", ["-displayfd", "3", "-screen", "0", "1920x1200x24", "-nolisten", "tcp"], {
-    stdio: ["ignore", "ignore", "ignore", "pipe"],
-  });
-  display = server;
-  process.once("exit", () => display?.kill());
+  const server = spawn("sh", ["-c", xvfb], { stdio: ["pipe", "ignore", "ignore", "pipe"] });
+  const answer = server.stdio[3] as Readable;
+  // Xvfb finds a free number itself and tells it when it is ready.
   const number = await new Promise<string>((resolve, reject) => {
-    server.once("error", reject);
-    server.once("exit", () => reject(new Error("Xvfb ended at once.")));
-    server.stdio[3]!.once("data", (text: Buffer) => resolve(text.toString().trim()));
+    answer.once("data", (text: Buffer) => resolve(text.toString().trim()));
+    answer.once("end", () => reject(new Error("Xvfb ended at once.")));
   });
   process.env.DISPLAY = `:${number}`;
   server.unref();
-  (server.stdio[3] as unknown as { unref(): void }).unref();
+  for (const pipe of [server.stdin, answer]) (pipe as unknown as { unref(): void }).unref();
 }
