@@ -94,6 +94,26 @@ test("a thread has a second line where that says more than its title", async () 
   expect(await lines("Steady upload test")).toEqual([]);
 });
 
+test("the newest line of the log is in sight until somebody scrolls up", async () => {
+  await open();
+  const log = (from: number) =>
+    page.evaluate((first) => {
+      for (let line = first; line < first + 30; line++) app.log(`Line ${line} of what went wrong`);
+    }, from);
+  const isInSight = (line: number) =>
+    page.getByText(`Line ${line} of`).evaluate((item) => {
+      const { top, bottom } = item.getBoundingClientRect();
+      const box = item.closest("section")!.getBoundingClientRect();
+      return top >= box.top && bottom <= box.bottom;
+    });
+  await log(0);
+  await log(30);
+  expect(await isInSight(59)).toBe(true);
+  await page.getByText("Line 40 of").scrollIntoViewIfNeeded();
+  await log(60);
+  expect([await isInSight(40), await isInSight(89)]).toEqual([true, false]);
+});
+
 test("arrows go from row to row, and a colour leaves the menu open", async () => {
   await open();
   const focused = () => page.evaluate(() => document.activeElement?.querySelector(".thread-name")?.textContent);

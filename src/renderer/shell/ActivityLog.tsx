@@ -18,11 +18,13 @@ export function ActivityLog() {
           Clear
         </Button>
       </header>
-      <ol role="log">
-        {lines.slice(first).map((line, index) => (
-          <li key={first + index}>{line}</li>
-        ))}
-      </ol>
+      <div className="activity-lines">
+        <ol role="log">
+          {lines.slice(first).map((line, index) => (
+            <li key={first + index}>{line}</li>
+          ))}
+        </ol>
+      </div>
     </section>
   );
 }
