@@ -163,6 +163,16 @@ describe("mentions", () => {
     await expect.poll(async () => (await sent()).length).toBe(1);
   });
 
+  test("files in pasted text are mentioned too, and the picker says when none fits", async () => {
+    await giveFiles(50);
+    await page.keyboard.insertText("See @src/part-7.ts and ");
+    await expect.poll(() => page.locator(".prompt-text mark").allTextContents()).toEqual(["@src/part-7.ts"]);
+    await type("@nowhere");
+    await page.getByText("No matching files in this project.").waitFor();
+    await press("Enter");
+    expect((await sent())[0]!.input).toBe("See @src/part-7.ts and @nowhere\n\nReferenced files:\n- src/part-7.ts");
+  });
+
   test("a mention in the middle of a word keeps what follows it", async () => {
     await type("$rexyz");
     await press("ArrowLeft", "ArrowLeft", "ArrowLeft", "Backspace");

@@ -10,7 +10,6 @@ import {
   extractSkillMentions,
   findFileMentionAtCursor,
   findSkillMentionAtCursor,
-  removeSkillMention,
   splitReferencedFiles,
 } from "./mentions.ts";
 import {
@@ -201,7 +200,6 @@ describe("mentions", () => {
       undefined,
       undefined,
     ]);
-    expect(removeSkillMention("a $c++ b /C++\n$c++x", "c++")).toBe("a b\n$c++x");
   });
 
   test("referenced files", () => {

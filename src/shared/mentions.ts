@@ -1,6 +1,6 @@
 // Files ("@name") and skills ("$name" or "/name") that a prompt mentions.
 import type { SkillInfo, SkillReference } from "./records/index.ts";
-import { collapseWhitespace, lastPathSegment } from "./text.ts";
+import { lastPathSegment } from "./text.ts";
 
 export interface MentionMatch {
   /** Where the marker stands, and the caret: the range that a chosen entry replaces. */
@@ -57,18 +57,6 @@ export function extractSkillMentions(
     else if (!gap.includes("\n")) gap = after;
   }
   return { remainder, skills: [...found.values()] };
-}
-
-/** Takes every mention of one skill out of a prompt. */
-export function removeSkillMention(text: string, name: string): string {
-  const literal = name.replace(/[\\^$.*+?()[\]{}|/-]/g, "\\$&");
-  return collapseWhitespace(text.replace(new RegExp(`(^|[ \\t\\r\\n])[/$]${literal}(?=$|[ \\t\\r\\n])`, "gi"), "$1"));
-}
-
-export function sameSkillRefs(a: readonly SkillReference[], b: readonly SkillReference[]): boolean {
-  return (
-    a.length === b.length && a.every((skill, index) => skill.path === b[index]!.path && skill.name === b[index]!.name)
-  );
 }
 
 /** File names that occur more than once among the paths. */

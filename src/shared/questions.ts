@@ -2,7 +2,7 @@
 import { asList, asObject, asString } from "./loose.ts";
 import type { UserInputQuestion } from "./records/index.ts";
 
-export interface QuestionReading {
+interface QuestionReading {
   /** Begins the ids of questions that have none: "PREFIXquestion_1". */
   idPrefix?: string;
   /** The agent waits for an answer to each question, so one without a text or a label gets a stand-in. */
@@ -68,7 +68,7 @@ export interface RequestedInputAnswer {
   customValue: string;
 }
 
-export type RequestedInputAnswers = Readonly<Record<string, RequestedInputAnswer>>;
+type RequestedInputAnswers = Readonly<Record<string, RequestedInputAnswer>>;
 
 /** Each question starts with its first option chosen. Gives the same map back when nothing was missing or left over. */
 export function seedAnswers(questions: UserInputQuestion[], answers: RequestedInputAnswers): RequestedInputAnswers {
@@ -87,7 +87,7 @@ export function seedAnswers(questions: UserInputQuestion[], answers: RequestedIn
 }
 
 /** What will be sent for a question; an empty text means that it isn't answered yet. */
-export function answerText(answer: RequestedInputAnswer | undefined): string {
+function answerText(answer: RequestedInputAnswer | undefined): string {
   if (!answer) return "";
   return (answer.selectedOption === CUSTOM_ANSWER_OPTION ? answer.customValue : answer.selectedOption).trim();
 }

@@ -9,7 +9,7 @@ import {
   webCleanTerminalText,
 } from "./terminalText.ts";
 import { shortestRun } from "./testing.ts";
-import { collapseWhitespace, cutText, lastPathSegment, truncateFromStart } from "./text.ts";
+import { cutText, lastPathSegment, truncateFromStart } from "./text.ts";
 
 const ESC = "\x1b";
 const BEL = "\x07";
@@ -89,20 +89,16 @@ describe("long odd input takes no time", () => {
     part.repeat(Math.ceil(40_000 / part.length)),
     `${ESC}[${part.repeat(Math.ceil(40_000 / part.length))}`,
   ]);
-  test.each([
-    stripAnsi,
-    sanitizePtyOutput,
-    cleanTerminalText,
-    webCleanTerminalText,
-    cleanConversationText,
-    collapseWhitespace,
-  ])("%o", (clean) => {
-    for (const input of inputs)
-      expect(
-        shortestRun(() => clean(input)),
-        JSON.stringify(input.slice(0, 8)),
-      ).toBeLessThan(20);
-  });
+  test.each([stripAnsi, sanitizePtyOutput, cleanTerminalText, webCleanTerminalText, cleanConversationText])(
+    "%o",
+    (clean) => {
+      for (const input of inputs)
+        expect(
+          shortestRun(() => clean(input)),
+          JSON.stringify(input.slice(0, 8)),
+        ).toBeLessThan(20);
+    },
+  );
 });
 
 test("small text rules", () => {
@@ -110,5 +106,4 @@ test("small text rules", () => {
   expect(truncateFromStart("a".repeat(44))).toHaveLength(44);
   expect(truncateFromStart(`b${"a".repeat(44)}`)).toBe(`...${"a".repeat(41)}`);
   expect(["C:\\work\\app\\", "//", "a//b"].map(lastPathSegment)).toEqual(["app", "//", "b"]);
-  expect(collapseWhitespace("\n a \t\n\t b\t\tc\td \n\n\n e ")).toBe("a\nb c\td\n\n\ne");
 });

@@ -22,17 +22,3 @@ export function pluralize(count: number, singular: string, plural: string): stri
 export function toOneLine(text: string): string {
   return text.trim().replace(/\s+/g, " ");
 }
-
-const isBlank = (character: string | undefined): boolean => character === " " || character === "\t";
-
-/** Tidies blanks and tabs of a prompt, whose line breaks and empty lines stay. */
-export function collapseWhitespace(text: string): string {
-  const lines = text.split("\n").map((line, index, all) => {
-    let start = 0;
-    let end = line.length;
-    if (index < all.length - 1) while (end > start && isBlank(line[end - 1])) end--;
-    if (index > 0) while (start < end && isBlank(line[start])) start++;
-    return line.slice(start, end).replace(/[ \t]{2,}/g, " ");
-  });
-  return lines.join("\n").trim();
-}

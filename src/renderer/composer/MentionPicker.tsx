@@ -23,13 +23,14 @@ interface MentionPickerProps {
   /** The text box, which keeps the focus and the keys. */
   anchor: Element;
   matches: readonly Mentioned[];
+  note?: string;
   activeIndex: number;
   onPick(index: number): void;
   onClose(): void;
 }
 
 export function MentionPicker(props: MentionPickerProps) {
-  const { anchor, matches, activeIndex, onPick, onClose } = props;
+  const { anchor, matches, note, activeIndex, onPick, onClose } = props;
 
   function row(index: number): ReactNode {
     const match = matches[index]!;
@@ -66,6 +67,7 @@ export function MentionPicker(props: MentionPickerProps) {
       // A press must not take the focus from the text box.
       onMouseDown={(event) => event.preventDefault()}
     >
+      {note && <p className="mention-none">{note}</p>}
       <div style={{ height: matches.length * ROW_HEIGHT }} className="mention-list">
         <VirtualList count={matches.length} rowHeight={ROW_HEIGHT} renderRow={row} activeIndex={activeIndex} />
       </div>

@@ -1,5 +1,6 @@
 import { type KeyboardEvent, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { findFileMentionAtCursor, findSkillMentionAtCursor, type MentionMatch } from "../../shared/mentions.ts";
+import type { ProjectFileEntry, SkillInfo } from "../../shared/records/index.ts";
 import { useApp } from "../app.ts";
 import { runCommandKey } from "../input/commands.ts";
 import { isEditableTarget } from "../input/editable.ts";
@@ -21,6 +22,26 @@ function mentionAt(text: string, caret: number): MentionMatch | undefined {
 
 const isSame = (a: MentionMatch | undefined, b: MentionMatch | undefined) =>
   a === b || (a && b && a.start === b.start && a.end === b.end && a.marker === b.marker && a.query === b.query);
+
+interface Matches {
+  matches: readonly Mentioned[];
+  /** Stands in their place when there are none. */
+  note?: string;
+}
+const NO_MATCHES: Matches = { matches: [] };
+
+function findMatches(
+  { marker, query }: MentionMatch,
+  files: readonly ProjectFileEntry[] | undefined,
+  skills: readonly SkillInfo[],
+): Matches {
+  const matches = marker === "@" ? matchFiles(files ?? [], query) : matchSkills(skills, query);
+  // Written out already: Enter sends.
+  if (matches.length === 1 && mentionName(matches[0]!).toLowerCase() === query.toLowerCase()) return NO_MATCHES;
+  // With a slash begin paths too, and files may still be on their way.
+  if (matches.length > 0 || marker === "/" || (marker === "@" && !files)) return { matches };
+  return { matches, note: marker === "@" ? "No matching files in this project." : "No matching enabled skills." };
+}
 
 /** Writes over a part of the text as if it had been typed: undo brings back what was there. */
 function typeOver(box: HTMLTextAreaElement, start: number, end: number, text: string) {
@@ -94,14 +115,10 @@ export function PromptText({ threadId, placeholder }: { threadId: string | null;
 
   const projectId = useSlice(stores.catalog, ({ threads }) => threadsById(threads).get(threadId ?? "")?.projectId);
   const files = useSlice(stores.projects, (projects) => projects[projectId ?? ""]?.files);
-  const matches = useMemo((): Mentioned[] => {
-    if (!mention) return [];
-    const { marker, query } = mention;
-    const found =
-      marker === "@" ? matchFiles(files ?? [], query) : matchSkills(mentionableIn(stores, threadId).skills, query);
-    // Written out already: Enter sends.
-    return found.length === 1 && mentionName(found[0]!).toLowerCase() === query.toLowerCase() ? [] : found;
-  }, [mention, files, stores, threadId]);
+  const { matches, note } = useMemo(
+    () => (mention ? findMatches(mention, files, mentionableIn(stores, threadId).skills) : NO_MATCHES),
+    [mention, files, stores, threadId],
+  );
   const activeIndex = Math.min(active, matches.length - 1);
 
   /** Only typing opens a picker; a caret that moves lets it follow or closes it. */
@@ -110,10 +127,12 @@ export function PromptText({ threadId, placeholder }: { threadId: string | null;
     const next = selectionStart === selectionEnd ? mentionAt(value, selectionStart) : undefined;
     if (next?.start !== closedAt.current) closedAt.current = -1;
     const shown = next && closedAt.current < 0 && (isTyping || mention) ? next : undefined;
-    if (isSame(shown, mention)) return;
-    if (shown?.marker === "@" && mention?.marker !== "@" && projectId) {
+    const beginsFile = shown?.marker === "@" && mention?.marker !== "@";
+    // Text that was pasted may name files as well.
+    if (projectId && (beginsFile || (isTyping && !files && value.includes("@")))) {
       void app.report("File index failed: ", app.load.projectFiles(projectId));
     }
+    if (isSame(shown, mention)) return;
     setMention(shown);
     setActive(0);
   }
@@ -187,9 +206,10 @@ export function PromptText({ threadId, placeholder }: { threadId: string | null;
           }}
         />
       </div>
-      {matches.length > 0 && (
+      {(matches.length > 0 || note) && (
         <MentionPicker
           anchor={area.current!.closest(".composer-box")!}
+          note={note}
           matches={matches}
           activeIndex={activeIndex}
           onPick={pick}

@@ -1,6 +1,6 @@
 import { ListPlus, X } from "lucide-react";
-import { pluralize, toOneLine } from "../../shared/text.ts";
-import { Badge, Button, classes, IconButton, Spinner, tooltip } from "../../ui/index.ts";
+import { toOneLine } from "../../shared/text.ts";
+import { Button, classes, IconButton, Spinner, tooltip } from "../../ui/index.ts";
 import { useApp } from "../app.ts";
 import { useRecord } from "../state/store.ts";
 import type { QueuedPrompt } from "../state/stores.ts";
@@ -12,26 +12,30 @@ export function QueueRows({ threadId }: { threadId: string }) {
   const queue = useRecord(stores.threads, threadId, (ui) => ui.queue);
   if (queue.length === 0) return null;
   return (
-    <ol className="queue" aria-label="Queued prompts">
+    <ol className="queue" aria-label={`Queued prompts: ${queue.length}`}>
       {queue.map((prompt, index) => (
-        <QueueRow key={prompt.id} threadId={threadId} prompt={prompt} isNext={index === 0} />
+        <QueueRow key={prompt.id} threadId={threadId} prompt={prompt} place={index + 1} />
       ))}
     </ol>
   );
 }
 
-function QueueRow({ threadId, prompt, isNext }: { threadId: string; prompt: QueuedPrompt; isNext: boolean }) {
+/** `place` counts from 1. */
+function QueueRow({ threadId, prompt, place }: { threadId: string; prompt: QueuedPrompt; place: number }) {
   const app = useApp();
   const isRunning = useRecord(app.stores.threads, threadId, ({ runStatus }) => runStatus === "running");
   const canSteer = useCanSteer();
   const { input, attachments, skills, inFlight } = prompt;
+  const parts = [
+    `#${place}`,
+    attachments.length > 0 && `${attachments.length} image(s)`,
+    skills.length > 0 && `${skills.length} skill(s)`,
+  ];
   return (
     <li className={classes("queue-row", inFlight && "is-sending")}>
       {inFlight ? <Spinner /> : <ListPlus />}
       <span className="queue-text">{toOneLine(input.slice(0, 500)) || "(attachments only)"}</span>
-      {attachments.length > 0 && <Badge>{pluralize(attachments.length, "image", "images")}</Badge>}
-      {skills.length > 0 && <Badge>{pluralize(skills.length, "skill", "skills")}</Badge>}
-      {inFlight && <span className="queue-state">Sending…</span>}
+      <span className="queue-state">{inFlight ? "Sending prompt..." : parts.filter(Boolean).join(" | ")}</span>
       {!inFlight && isRunning && canSteer && (
         <Button
           kind="quiet"
@@ -43,7 +47,7 @@ function QueueRow({ threadId, prompt, isNext }: { threadId: string; prompt: Queu
           Steer now
         </Button>
       )}
-      {!inFlight && !isRunning && isNext && (
+      {!inFlight && !isRunning && place === 1 && (
         <Button kind="quiet" size="small" onClick={() => app.composer.drainQueue(threadId)}>
           Send now
         </Button>

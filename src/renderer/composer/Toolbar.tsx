@@ -161,7 +161,7 @@ export function Toolbar({ threadId }: { threadId: string | null }) {
           {has("thread_compact") && (
             <MenuItem
               icon={<FoldVertical />}
-              description="Sums up older history to make room"
+              description="Summarize older thread history to reduce context size."
               onSelect={() => void composer.summarize()}
             >
               Summarize
@@ -170,7 +170,7 @@ export function Toolbar({ threadId }: { threadId: string | null }) {
           {has("review") && (
             <MenuItem
               icon={<ScanSearch />}
-              description="Looks through this thread's work"
+              description="Run a review on the current chat thread."
               disabled={isRunning}
               onSelect={() => void composer.review()}
             >
@@ -203,8 +203,7 @@ function AttachButton({ disabled }: { disabled: boolean }) {
       />
       <IconButton
         label="Attach images"
-        description="Add up to 4 images to this prompt."
-        tooltipSide="above"
+        {...tooltip("Attach Images", "Add up to 4 images to this prompt.", undefined, "above")}
         disabled={disabled}
         onClick={() => chooser.current!.click()}
       >

@@ -3,11 +3,12 @@ import {
   collectAnswers,
   formatAnswersPrompt,
   hasUnansweredQuestion,
+  type RequestedInputAnswer,
   seedAnswers,
 } from "../../shared/questions.ts";
 import type { UserInputQuestion } from "../../shared/records/index.ts";
 import type { App, ComposerController } from "../app.ts";
-import { NO_QUESTIONS, type RequestedInputAnswer, type ThreadUi } from "../state/stores.ts";
+import { NO_QUESTIONS, type ThreadUi } from "../state/stores.ts";
 import type { PromptQueue } from "./composerQueue.ts";
 
 /** The question that is shown: questions may have gone since its number was stored. */

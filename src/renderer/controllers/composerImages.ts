@@ -1,14 +1,14 @@
 import type { App } from "../app.ts";
 import type { ComposerAttachment } from "../state/stores.ts";
 
-export const MOST_IMAGES = 4;
+const MOST_IMAGES = 4;
 const PREVIEW_SIZE = 96;
 
 function readAsDataUrl(file: Blob): Promise<string> {
   return new Promise((resolve, reject) => {
     const reader = new FileReader();
     reader.onload = () => resolve(reader.result as string);
-    reader.onerror = () => reject(reader.error);
+    reader.onerror = () => reject(reader.error ?? new Error("Failed to read image file."));
     reader.readAsDataURL(file);
   });
 }

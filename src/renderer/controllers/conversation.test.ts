@@ -247,6 +247,19 @@ test("an answer is written in batches, and its row stays the same when it is fin
   expect(conversation().messages[0]).toBe(before.messages[0]);
 });
 
+test.each([
+  ["Look:\n\n| a | b |\n|--", "Look:"],
+  ["Look:\n\n| a | b |\n|--|--|\n| 1", "Look:\n\n| a | b |\n|--|--|\n| 1"],
+  ["Plan: <propo", "Plan: "],
+  ["Plan: <proposed_plan>\n# A", "Plan: "],
+  ["a < b | c", "a < b | c"],
+])("of %j, what can be read already shows", async (written, shown) => {
+  await openWindow();
+  a.draft("item", written);
+  await flush();
+  expect(conversation().drafts[0]?.content).toBe(shown);
+});
+
 test("two parts of one answer are written side by side, and what a turn left behind goes with the next", async () => {
   await openWindow();
   a.draft("words", "I have read the code.");

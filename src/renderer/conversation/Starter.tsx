@@ -1,5 +1,5 @@
 import { Bug, Eraser, FlaskConical, type LucideIcon, Radar } from "lucide-react";
-import { KeyCap } from "../../ui/index.ts";
+import { KeyCap, tooltip } from "../../ui/index.ts";
 import { useApp } from "../app.ts";
 import "./starter.css";
 
@@ -40,7 +40,12 @@ export function Starter({ projectName }: { projectName: string | undefined }) {
       <p>Pick a starter and refine it for your codebase.</p>
       <div className="starter-choices">
         {starters.map(({ title, description, prompt, icon: Icon }) => (
-          <button key={title} type="button" onClick={() => composer.setText(prompt, { focus: true })}>
+          <button
+            key={title}
+            type="button"
+            onClick={() => composer.setText(prompt, { focus: true })}
+            {...tooltip("Insert starter prompt")}
+          >
             <Icon />
             <strong>{title}</strong>
             <span>{description}</span>

@@ -3,7 +3,7 @@ import { type ReactNode, useState } from "react";
 import { classes, DurationLabel } from "../../ui/index.ts";
 import "./work.css";
 
-export interface WorkLineProps {
+interface WorkLineProps {
   icon: ReactNode;
   title: ReactNode;
   /** Follows the title: a state, counts. */

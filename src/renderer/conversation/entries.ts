@@ -92,8 +92,12 @@ function withDraft(drafts: MessageEvent[], { threadId, ts, data }: SessionEvent)
 
 const blockTags = ["proposed_plan", SUBTHREAD_PROPOSAL_TAG, SUBTHREAD_FEEDBACK_TAG];
 
-/** Cuts off a block for machines that isn't complete yet, or the beginning of its tag. */
-function withoutOpenBlock(text: string): string {
+/** The head of a table that has no rows yet is no table, but a line of strokes. */
+const openTable = /(?:^|\n\n)\|[^\n]*(?:\n[| \t:-]*)?$/;
+
+/** Cuts off what can't be shown before it is complete: a block for machines, the beginning of its tag, a table's head. */
+function withoutOpenBlock(given: string): string {
+  const text = given.replace(openTable, "");
   const tag = text.slice(text.lastIndexOf("<"));
   if (tag.startsWith("<") && blockTags.some((name) => `<${name}>`.startsWith(tag))) return text.slice(0, -tag.length);
   for (const name of blockTags) {

@@ -3,7 +3,7 @@ import type { ActivityEntry, ActivityFileChange } from "../../shared/timeline/en
 import { buildGroupedTimelineItems, type TimelineItem } from "../../shared/timeline/items.ts";
 import type { Conversation } from "../state/stores.ts";
 
-export interface TimelineRows {
+interface TimelineRows {
   items: TimelineItem[];
   condensed: CondensedRow[];
   /** By the first to-do list of each turn, the latest: that one row is kept current, and later ones only tell of it. */

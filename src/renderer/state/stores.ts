@@ -1,5 +1,6 @@
 // Everything the desktop UI knows, by subject. Controllers write, components select.
 import { defaultAppSettings } from "../../shared/defaults.ts";
+import type { RequestedInputAnswer } from "../../shared/questions.ts";
 import type {
   AppSettings,
   CodexAuthStatus,
@@ -57,11 +58,6 @@ export interface QueuedPrompt {
   options: ComposerOptions;
   /** On its way to the core: neither sent again nor taken back. */
   inFlight?: boolean;
-}
-
-export interface RequestedInputAnswer {
-  selectedOption: string;
-  customValue: string;
 }
 
 /** One record per thread: run state, questions, queue, paging, marks. */

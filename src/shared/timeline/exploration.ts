@@ -3,7 +3,7 @@ import { beginsWith, COMMAND_HEADS, stripOuterQuotes, unwrapShellCommand } from 
 import { lastPathSegment, pluralize, truncateFromStart } from "../text.ts";
 import { type CommandRun, hasFlag, runOutputLines } from "./commandRuns.ts";
 
-export interface ExploredTargets {
+interface ExploredTargets {
   directories: number;
   files: number;
   directoryNames: string[];
@@ -16,7 +16,7 @@ export function splitCommandLine(line: string): string[] {
 }
 
 /** The words behind the given switches. */
-export function collectFlagValues(words: readonly string[], flags: readonly string[]): string[] {
+function collectFlagValues(words: readonly string[], flags: readonly string[]): string[] {
   const names = flags.map((flag) => flag.toLowerCase());
   return words.filter((word, index) => {
     const before = words[index - 1]?.toLowerCase() ?? "";
@@ -49,7 +49,7 @@ class Targets {
   }
 }
 
-export function countExploredTargets(runs: readonly CommandRun[]): ExploredTargets {
+function countExploredTargets(runs: readonly CommandRun[]): ExploredTargets {
   const directories = new Targets();
   const files = new Targets();
   for (const run of runs) countRun(run, directories, files);

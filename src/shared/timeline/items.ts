@@ -16,7 +16,7 @@ import {
 import { formatExplorationLabel } from "./exploration.ts";
 
 /** Rows shown at first; a window raises its limit by what each older page adds. */
-export const DEFAULT_TIMELINE_LIMIT = 300;
+const DEFAULT_TIMELINE_LIMIT = 300;
 
 interface Row {
   id: string;
