@@ -137,6 +137,12 @@ test("what somebody opens at the end stays under the pointer while the agent goe
   await page.getByText("+line 29 of src/new.ts").waitFor();
 });
 
+test("older prompts come by themselves where the newest leave room", async () => {
+  await page.setViewportSize({ width: 1100, height: 2600 });
+  await page.evaluate(() => app.conversation.activate("limits"));
+  await page.getByText("Look at limit case 6 ").waitFor();
+});
+
 test.each([
   ["a little at a time", () => scroll(-250)],
   ["at once", () => page.locator(".timeline-scroller").evaluate((box) => box.scrollTo(0, 0))],

@@ -1,4 +1,5 @@
 import { ListPlus, X } from "lucide-react";
+import { splitReferencedFiles } from "../../shared/mentions.ts";
 import { toOneLine } from "../../shared/text.ts";
 import { Button, classes, IconButton, Spinner, tooltip } from "../../ui/index.ts";
 import { useApp } from "../app.ts";
@@ -26,6 +27,7 @@ function QueueRow({ threadId, prompt, place }: { threadId: string; prompt: Queue
   const isRunning = useRecord(app.stores.threads, threadId, ({ runStatus }) => runStatus === "running");
   const canSteer = useCanSteer();
   const { input, attachments, skills, inFlight } = prompt;
+  const words = splitReferencedFiles(input).text || input;
   const parts = [
     `#${place}`,
     attachments.length > 0 && `${attachments.length} image(s)`,
@@ -34,7 +36,7 @@ function QueueRow({ threadId, prompt, place }: { threadId: string; prompt: Queue
   return (
     <li className={classes("queue-row", inFlight && "is-sending")}>
       {inFlight ? <Spinner /> : <ListPlus />}
-      <span className="queue-text">{toOneLine(input.slice(0, 500)) || "(attachments only)"}</span>
+      <span className="queue-text">{toOneLine(words.slice(0, 500)) || "(attachments only)"}</span>
       <span className="queue-state">{inFlight ? "Sending prompt..." : parts.filter(Boolean).join(" | ")}</span>
       {!inFlight && isRunning && canSteer && (
         <Button
