@@ -89,7 +89,8 @@ test("who has scrolled up is left alone until they ask for the end", async () =>
 });
 
 test("a person's own prompt shows, wherever they were reading", async () => {
-  await scroll(-600);
+  await page.getByRole("textbox", { name: "Prompt" }).press("PageUp");
+  expect(await distanceToEnd()).toBeGreaterThan(300);
   await page.getByRole("textbox", { name: "Prompt" }).fill("And the headers?");
   await page.getByRole("button", { name: "Steer active run" }).click();
   await page.getByLabel("Conversation").getByText("And the headers?").waitFor();

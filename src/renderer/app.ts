@@ -234,6 +234,8 @@ export interface Plan {
 export interface TimelineView {
   isAtEnd(): boolean;
   scrollToEnd(): void;
+  /** Scrolls by what the window shows: down with 1, up with -1. */
+  turnPage(step: 1 | -1): void;
 }
 
 /** The open thread's timeline, and what every session event means. */
@@ -257,6 +259,7 @@ export interface ConversationController {
   /** Whether the newest part of the timeline is in view. */
   isAtEnd(): boolean;
   scrollToEnd(): void;
+  turnPage(step: 1 | -1): void;
   dispose(): void;
 }
 

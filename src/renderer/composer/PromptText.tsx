@@ -168,6 +168,13 @@ export function PromptText({ threadId, placeholder }: { threadId: string | null;
       else return false;
       return true;
     }
+    const page = ({ PageUp: -1, PageDown: 1 } as const)[key];
+    if (page && !shiftKey) {
+      const box = area.current!.closest(".prompt-scroll")!;
+      if (box.scrollHeight > box.clientHeight) return false;
+      app.conversation.turnPage(page);
+      return true;
+    }
     if (key !== "Enter" || shiftKey) return false;
     if (!repeat) void app.composer.send();
     return true;

@@ -185,6 +185,7 @@ export function createConversation(app: App): ConversationController {
 
     isAtEnd: () => view?.isAtEnd() ?? true,
     scrollToEnd: () => view?.scrollToEnd(),
+    turnPage: (step) => view?.turnPage(step),
 
     dispose() {
       clearTimeout(batch);

@@ -53,7 +53,11 @@ export function Scroller({ threadId, children }: { threadId: string; children: R
     };
     element.addEventListener("click", stay);
     toEnd();
-    const detach = conversation.attachView({ isAtEnd: () => atEnd.current, scrollToEnd: toEnd });
+    const detach = conversation.attachView({
+      isAtEnd: () => atEnd.current,
+      scrollToEnd: toEnd,
+      turnPage: (step) => element.scrollBy(0, step * 0.85 * element.clientHeight),
+    });
     return () => {
       detach();
       sizes.disconnect();
