@@ -126,9 +126,13 @@ export function activityEntryFromEvent(
   return entry;
 }
 
-/** Whether a timeline shows the entry: not the stream's own bookkeeping, and no bare "Thinking...". */
-export function isVisibleActivity(entry: Pick<ActivityEntry, "category" | "title">): boolean {
-  return !HIDDEN_ACTIVITY_CATEGORIES.has(entry.category ?? "") && !/^thinking\.{0,3}$/i.test(entry.title.trim());
+/**
+ * Whether a timeline shows the entry: not the stream's own bookkeeping, no bare "Thinking...", and none of the category
+ * "item", which only names something that the agent did without saying what.
+ */
+export function isVisibleActivity({ category = "", title }: Pick<ActivityEntry, "category" | "title">): boolean {
+  const isHidden = HIDDEN_ACTIVITY_CATEGORIES.has(category) || category === "item";
+  return !isHidden && !/^thinking\.{0,3}$/i.test(title.trim());
 }
 
 /** The command that a title such as "Running command: ls" names. */

@@ -155,6 +155,7 @@ describe("rows", () => {
       command(3, "npm test", { itemId: "a", status: "failed" }),
       step(4, { category: "turn" }),
       step(4, {}, "Thinking..."),
+      step(4, { category: "item" }, "Item update: exitedReviewMode"),
       command(5, "ls"),
       step(6, { category: "file_read", itemId: "b" }, "Viewed image: x"),
       command(7, "make"),
