@@ -12,6 +12,7 @@ while read -r line; do
     quit) exit 3 ;;
     slow) echo one; sleep 0.4; echo two ;;
     child) sleep 30 & echo "child $!" ;;
+    pause) stty raw; echo Busy; sleep 0.6; echo "Took $(head -c 100001 | wc -c)" ;;
     *) printf '\\033[31mYou said [%s]\\033[0m\\n' "$line" ;;
   esac
 done
@@ -55,6 +56,17 @@ onUnix("a terminal program gets prompts, is idle after a silence, and is busy wh
   expect(manager.getRunState(thread.id)).toBe("idle");
   expect(repository.getThread(thread.id)?.status).toBe("exited");
   expect(manager.resize(thread.id, 1, 1)).toBe(false);
+});
+
+onUnix("a long prompt waits for a program that is busy, and holds nothing else up", async () => {
+  const { manager, printed, thread } = await startTerminals();
+  await manager.sendInput(thread.id, "pause");
+  await printed(/^Busy$/m);
+  await manager.sendInput(thread.id, "x".repeat(100_000));
+  const before = performance.now();
+  await new Promise((resolve) => setTimeout(resolve, 20));
+  expect(performance.now() - before).toBeLessThan(300);
+  await printed(/^Took 100001$/m);
 });
 
 onUnix("a stopped program takes its children along, and its late end leaves the next one alone", async () => {

@@ -12,6 +12,7 @@ import { describeRuntimeError } from "./errors.ts";
 import type { AdapterCommand } from "./harness/adapters.ts";
 import { getPtyHarnessAdapter } from "./harness/definitions.ts";
 import { hashEnvironment, type PtyRuntime, type RuntimeStart } from "./runtimes.ts";
+import { TerminalInput } from "./terminalInput.ts";
 
 /** Starts a thread's interactive agent program on a pseudo-terminal. */
 export async function startPtyRuntime(core: AgentCore, start: RuntimeStart): Promise<void> {
@@ -27,6 +28,7 @@ export async function startPtyRuntime(core: AgentCore, start: RuntimeStart): Pro
 
   const forgetGroup = rememberProcessGroup(terminal.pid);
   const work = new TerminalWork(core, threadId);
+  const input = new TerminalInput(terminal);
   const { promise: exited, resolve: onExited } = Promise.withResolvers<void>();
   const runtime: PtyRuntime = {
     kind: "pty",
@@ -36,7 +38,7 @@ export async function startPtyRuntime(core: AgentCore, start: RuntimeStart): Pro
     exited,
     prompt(text) {
       work.begin();
-      terminal.write(text.endsWith("\n") ? text : `${text}\n`);
+      input.type(text.endsWith("\n") ? text : `${text}\n`);
     },
     resize: (columns, rows) => terminal.resize(columns, rows),
     end() {
