@@ -4,6 +4,7 @@ import { expect, test, vi } from "vitest";
 import { makeRepository, temporaryFolder, writeFiles } from "../../test/support/repositories.ts";
 import { startCore } from "../main/testing.ts";
 import { IPC_CHANNELS } from "../shared/bridge.ts";
+import type { ProjectTerminalEvent } from "../shared/records/index.ts";
 import { createRequestHandlers } from "./handlers.ts";
 import type { Surroundings } from "./surroundings.ts";
 
@@ -60,7 +61,9 @@ test("what runs in a project ends before the project or the action goes", async 
     await remove({ id });
     await vi.waitFor(() => expect(() => process.kill(pid!, 0)).toThrow());
   }
-  expect(page.pushes.map(({ payload }) => (payload as { type: string }).type)).not.toContain("exit");
+  // Of a project that is gone nothing more is heard.
+  const events = page.pushes.map(({ payload }) => payload as ProjectTerminalEvent);
+  expect(events.filter(({ type, projectId }) => type === "exit" && !repository.getProject(projectId))).toEqual([]);
 });
 
 test("threads come with what their agents do", async () => {

@@ -16,8 +16,8 @@ export function rememberProcessGroup(pid: number): () => void {
   return () => void remembered.delete(pid);
 }
 
-/** Sends a signal to everything in a child's own group. False when nothing of it is left. */
-function signalProcessGroup(pid: number, signal: NodeJS.Signals = "SIGTERM"): boolean {
+/** Sends a signal to everything in a child's own group. False when there is no such group. */
+function signalProcessGroup(pid: number, signal: NodeJS.Signals): boolean {
   if (!ownGroup) return spawnSync("taskkill", ["/pid", String(pid), "/t", "/f"], { windowsHide: true }).status === 0;
   try {
     return process.kill(-pid, signal);
@@ -28,14 +28,17 @@ function signalProcessGroup(pid: number, signal: NodeJS.Signals = "SIGTERM"): bo
 
 /** Asks the group to end and forces it after a moment. */
 export function endProcessGroup(pid: number, graceMs = 2000): void {
-  if (signalProcessGroup(pid, "SIGTERM") && ownGroup) {
-    setTimeout(() => signalProcessGroup(pid, "SIGKILL"), graceMs).unref();
-  }
+  const asked = signalProcessGroup(pid, "SIGTERM");
+  if (!ownGroup) return;
+  // A child on a pseudo-terminal doesn't lead its group yet in the moment of its start.
+  if (!asked) setTimeout(() => signalProcessGroup(pid, "SIGTERM"), 50).unref();
+  setTimeout(() => signalProcessGroup(pid, "SIGKILL"), graceMs).unref();
 }
 
 function endAll(): void {
-  const pids = [...remembered].filter((pid) => signalProcessGroup(pid, "SIGTERM"));
+  const pids = [...remembered];
   remembered.clear();
+  for (const pid of pids) signalProcessGroup(pid, "SIGTERM");
   if (pids.length === 0 || !ownGroup) return;
   // The event loop no longer turns here: wait a moment so that they can tidy up, then force them.
   Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 150);

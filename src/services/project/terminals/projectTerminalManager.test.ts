@@ -13,6 +13,8 @@ const projectsWithAgent = new Set<string>();
 beforeEach(() => {
   store = temporaryRepository();
   events = [];
+  // Ended in the middle of it, a developer's own login profile may leave its locks behind.
+  vi.stubEnv("HOME", store.userData);
   projectsWithAgent.clear();
   manager = new ProjectTerminalManager({
     repository: store.repository,
@@ -22,6 +24,7 @@ beforeEach(() => {
 });
 
 afterEach(async () => {
+  vi.unstubAllEnvs();
   await manager.shutdown();
   await store.remove();
 });
@@ -135,6 +138,21 @@ test("a restarted server finds its port free, although the old one takes its tim
   store.repository.setProjectSettings({ projectId: id, envVars: { PORT } });
   manager.start(id);
   expect(await port()).toBe(PORT);
+});
+
+test("an action stopped in the moment of its start ends too", async () => {
+  const ids = Array.from({ length: 10 }, (_, index) => `a${index}`);
+  const { id } = project(
+    "hasty",
+    ids.map((name) => ({ id: name, command: "sleep 60" })),
+  );
+  const pids = ids.map((name) => {
+    manager.start(id, name);
+    const { pid } = action(id, name);
+    manager.stop(id, name);
+    return pid!;
+  });
+  await until(() => expect(pids.filter(isAlive)).toEqual([]));
 });
 
 test("at the end nothing is left running, not even what refuses to go", async () => {
