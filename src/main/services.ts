@@ -62,7 +62,9 @@ export function startServices({ host, repository, broadcasts, setup }: Foundatio
     webAccess
       .applySettings(settings)
       .catch((error) =>
-        console.error(`Failed to apply HTTP API settings: ${error.message}. Free the port or set another.`),
+        console.error(
+          `Failed to apply HTTP API settings: ${error.message}. Free the port, or set another in the settings.`,
+        ),
       );
 
   host.onBeforeQuit(() =>
@@ -100,6 +102,7 @@ export function startServices({ host, repository, broadcasts, setup }: Foundatio
         git: createGitWindow(setup),
       },
     }),
-  ); // Nobody at the desktop waits for it, and a taken port keeps nobody from working.
+  );
+  // Nobody at the desktop waits for it, and a taken port keeps nobody from working.
   void applyWebAccess(repository.getSettings());
 }
