@@ -6,6 +6,7 @@ import type { ComposerOptions } from "../../shared/records/index.ts";
 import { classes, HarnessBadge, ModelProviderIcon, Popover, TextField, tooltip } from "../../ui/index.ts";
 import { useApp } from "../app.ts";
 import { useSlice } from "../state/store.ts";
+import "./models.css";
 
 interface ModelMenuProps {
   anchor: Element;

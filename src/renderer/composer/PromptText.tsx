@@ -12,6 +12,7 @@ import { type Mentioned, MentionPicker, mentionName } from "./MentionPicker.tsx"
 import { matchFiles, matchSkills } from "./matches.ts";
 import { mentionableIn } from "./mentionable.ts";
 import { findMentions } from "./prompt.ts";
+import "./prompt-text.css";
 
 /** The mention that is being typed at the caret; the marker next to it counts. */
 function mentionAt(text: string, caret: number): MentionMatch | undefined {

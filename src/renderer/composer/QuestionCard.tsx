@@ -7,6 +7,7 @@ import { shownQuestion } from "../controllers/composerAnswers.ts";
 import { isEditableTarget } from "../input/editable.ts";
 import { useRecord } from "../state/store.ts";
 import { StopButton } from "./SendButtons.tsx";
+import "./question.css";
 
 /** What the agent asks, one question at a time, in place of the text box. */
 export function QuestionCard({ threadId }: { threadId: string }) {

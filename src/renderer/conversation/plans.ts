@@ -27,7 +27,7 @@ export function segmentsOf(message: MessageEvent): AssistantContentSegment[] {
 export const todoPlanId = (entry: ActivityEntry): string => `todo:${entry.id}`;
 
 function toPlan(plan: Omit<Plan, "summary">): Plan {
-  return { ...plan, summary: summarizePlanText(plan.markdown) };
+  return { ...plan, summary: summarizePlanText(plan.markdown).replaceAll("`", "") };
 }
 
 /** Every plan of a conversation, newest first. */
