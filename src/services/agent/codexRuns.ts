@@ -1,6 +1,7 @@
 // One run of a Codex agent: a prompt or a review, from the request to the last event of its turn.
 import type { SessionEventData } from "../../shared/records/index.ts";
 import { cleanConversationText } from "../../shared/terminalText.ts";
+import { PROMPT_RETRIED, REVIEW_STARTED } from "./agentMemory.ts";
 import type { CodexInputItem, CodexReviewTarget, CodexStreamEvent, CodexTurnCallback } from "./codex/types.ts";
 import type { AgentCore } from "./core.ts";
 import { describeRuntimeError, isCodexUnauthenticatedRuntimeError, isContextOverflowError } from "./errors.ts";
@@ -16,10 +17,6 @@ export interface AgentTurn {
   /** Stores what was said and thought so far, where it has no end of its own. */
   keepUnfinished(): void;
 }
-
-/** These two stand in the log for messages that the agent got without the user writing one. */
-export const PROMPT_RETRIED = "Context compacted, retrying your prompt...";
-export const REVIEW_STARTED = "Starting code review...";
 
 const FROM_CODEX: SessionEventData = { provider: "codex" };
 

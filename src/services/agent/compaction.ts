@@ -1,6 +1,7 @@
 import { harnessHasCapability, resolveHarnessId } from "../../shared/harness/lookups.ts";
 import { normalizeCodexThreadOptions } from "../../shared/harness/options.ts";
 import type { Thread } from "../../shared/records/index.ts";
+import { COMPACTION_FINISHED, COMPACTION_STARTED } from "./agentMemory.ts";
 import type { CodexClient } from "./codex/types.ts";
 import { withCodexClient } from "./codex/withClient.ts";
 import type { AgentCore } from "./core.ts";
@@ -30,12 +31,12 @@ export async function compactThread(core: AgentCore, threadId: string): Promise<
     async (signal) => {
       const compact = async (client: CodexClient, id: string) => {
         const { finished } = await client.compactThread(id);
-        report("Context compaction started", "running");
+        report(COMPACTION_STARTED, "running");
         promised = true;
         resolve();
         const { error } = await finished;
         if (error) throw new Error(error);
-        report("Context compaction finished", "completed");
+        report(COMPACTION_FINISHED, "completed");
       };
       try {
         const runtime = core.runtimes.getCodex(threadId);

@@ -1,3 +1,5 @@
+import { rmSync } from "node:fs";
+import { join } from "node:path";
 import { expect, test } from "vitest";
 import type { ModelReply } from "../../../test/support/modelServer.ts";
 import { startSessions } from "../../../test/support/sessions.ts";
@@ -48,13 +50,39 @@ test("a fork remembers what its log holds: steering, dropped prompts and reviews
   }
 });
 
-test("a fork whose agent can't be forked leaves nothing behind", async () => {
-  const { manager, newThread, repository, project } = await startSessions();
+test("a fork from before a compaction doesn't know what was summed up", async () => {
+  const { manager, newThread, ask, idle, remembered, repository } = await startSessions(() => "Fine");
   const { id } = newThread();
+  await ask(id, "One");
+  await ask(id, "Two");
+  await manager.compactThread(id);
+  await idle(id);
+  await ask(id, "Three");
+  const summary = expect.stringMatching(/^Another language model/);
+  for (const [cut, memory] of [
+    ["One", ["One"]],
+    ["Two", ["One", "Two", summary]],
+  ] as const) {
+    const { streamSeq } = repository.listMessagesForFork({ threadId: id }).find((entry) => entry.content === cut)!;
+    const fork = await manager.forkThread(id, streamSeq);
+    await ask(fork!.id, "Go on");
+    expect(remembered()).toEqual([...memory, "Go on"]);
+  }
+});
+
+test("a fork whose agent has lost its records leaves nothing behind; one that was never asked has none", async () => {
+  const { manager, newThread, ask, home, repository, project, folder, log } = await startSessions(() => "Fine");
   expect(await manager.forkThread("unknown")).toBeNull();
-  repository.setProviderThreadId(id, "codex", "01a2cf1a-0000-7000-8000-000000000000");
-  await expect(manager.forkThread(id)).rejects.toThrow(/rollout/);
-  expect(repository.listThreads({ projectId: project.id })).toHaveLength(1);
+  const fresh = newThread();
+  await manager.start(fresh, folder);
+  const fork = await manager.forkThread(fresh.id);
+  await ask(fork!.id, "Hi");
+  expect(log(fork!.id)).toEqual(["user: Hi", "assistant: Fine"]);
+
+  manager.stop(fork!.id);
+  rmSync(join(home.path, "sessions"), { recursive: true });
+  await expect(manager.forkThread(fork!.id)).rejects.toThrow(/rollout/);
+  expect(repository.listThreads({ projectId: project.id })).toHaveLength(2);
 });
 
 test("a conversation is compacted with and without a live agent, and never breaks off a run", async () => {

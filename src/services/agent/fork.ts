@@ -1,12 +1,11 @@
-import { readStoredActivity } from "../../shared/activity.ts";
 import { harnessHasCapability, resolveHarnessId } from "../../shared/harness/lookups.ts";
 import { normalizeCodexThreadOptions } from "../../shared/harness/options.ts";
-import type { MessageEvent, Thread } from "../../shared/records/index.ts";
-import type { MessageTurn } from "../store/messages.ts";
+import type { Thread } from "../../shared/records/index.ts";
+import { countMessagesAfter } from "./agentMemory.ts";
 import { withCodexClient } from "./codex/withClient.ts";
-import { PROMPT_RETRIED, REVIEW_STARTED } from "./codexRuns.ts";
 import type { AgentCore } from "./core.ts";
 import { buildThreadEnv } from "./env.ts";
+import { isLostHistoryError } from "./errors.ts";
 
 /**
  * Copies a conversation into a new thread, up to an entry or whole, and gives that thread an agent that remembers the
@@ -37,33 +36,18 @@ async function forkAgent(core: AgentCore, source: Thread, copy: Thread, upToStre
 
   const options = normalizeCodexThreadOptions(project.path, repository.getSettings().codexDefaults);
   const env = buildThreadEnv(repository, copy.id, project.id, harnessId);
+  const turns = repository.listMessageTurns(source.id);
   const forgotten = Number.isFinite(upToStreamSeq)
-    ? countAgentMessages(
-        repository.listMessagesForFork({ threadId: source.id }).filter((entry) => entry.streamSeq > upToStreamSeq!),
-        repository.listMessageTurns(source.id),
-      )
+    ? countMessagesAfter(upToStreamSeq!, repository.listMessagesForFork({ threadId: source.id }), turns)
     : 0;
   const forkedId = await withCodexClient(copy.id, env, async (client) => {
     const id = await client.forkThread(providerThreadId, options);
     if (forgotten > 0) await client.rollbackThread(id, forgotten);
     return id;
+  }).catch((error) => {
+    // Of a conversation in which it was never told anything an agent keeps no record.
+    if (isLostHistoryError(error) && !turns.some((turn) => turn.turnId)) return undefined;
+    throw error;
   });
-  repository.setProviderThreadId(copy.id, harnessId, forkedId);
-}
-
-/**
- * How many messages to the agent these entries stand for, which is what it counts when it rolls back, whatever it calls
- * them: prompts and steering input that reached it, a note for each review, and a prompt again that was retried.
- * Entries from before turns were noted count as received.
- */
-export function countAgentMessages(entries: MessageEvent[], turns: MessageTurn[]): number {
-  const firstNoted = turns.find((turn) => turn.turnId)?.streamSeq ?? Number.POSITIVE_INFINITY;
-  const received = new Set(
-    turns.filter((turn) => turn.turnId || turn.streamSeq < firstNoted).map((turn) => turn.messageId),
-  );
-  return entries.filter((entry) => {
-    if (entry.role === "user") return received.has(entry.id);
-    const activity = readStoredActivity(entry);
-    return activity?.payload === REVIEW_STARTED || activity?.payload === PROMPT_RETRIED;
-  }).length;
+  if (forkedId) repository.setProviderThreadId(copy.id, harnessId, forkedId);
 }

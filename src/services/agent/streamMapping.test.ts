@@ -47,7 +47,8 @@ test.each<[CodexStreamItem, string, string]>([
     "Plan updated (1/2)",
     "plan",
   ],
-  [{ type: "enteredReviewMode", id: "1" }, "Item update: enteredReviewMode", "item"],
+  [{ type: "contextCompaction", id: "1" }, "Context compaction finished", "context_compaction"],
+  [{ type: "collabAgentToolCall", id: "1" }, "Item update: collabAgentToolCall", "item"],
 ])("%o reads %s", (item, payload, category) => {
   expect(map(item)).toMatchObject({ payload, data: { category, itemId: "1", eventType: "item.completed" } });
 });

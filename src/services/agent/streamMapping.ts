@@ -4,6 +4,7 @@ import { classifyCommandIntent, unwrapShellCommand } from "../../shared/commands
 import type { SessionEventData, SessionEventType } from "../../shared/records/index.ts";
 import { cleanConversationText } from "../../shared/terminalText.ts";
 import { cutText, lastPathSegment, pluralize } from "../../shared/text.ts";
+import { COMPACTION_FINISHED, COMPACTION_STARTED } from "./agentMemory.ts";
 import type { CodexStreamEvent, CodexStreamItem } from "./codex/types.ts";
 import type { FileChange } from "./fileDiffs.ts";
 import { classifyToolIntent, isUserInputRequestTool, readToolQuestions } from "./toolCalls.ts";
@@ -117,8 +118,14 @@ function mapItem(eventType: string, item: CodexStreamItem, drafts: Drafts): Mapp
       const done = item.items.filter((todo) => todo.completed).length;
       return progress(`Plan updated (${done}/${item.items.length})`, { ...data, category: "plan", todos: item.items });
     }
-    // The prompt was stored when it was sent.
+    case "contextCompaction": {
+      const payload = eventType === "item.completed" ? COMPACTION_FINISHED : COMPACTION_STARTED;
+      return progress(payload, { ...data, category: "context_compaction" });
+    }
+    // The prompt was stored when it was sent, and who started a review was told so.
     case "userMessage":
+    case "enteredReviewMode":
+    case "exitedReviewMode":
       return undefined;
     default:
       return progress(`Item update: ${item.type}`, { ...data, category: "item" });
