@@ -1,4 +1,5 @@
 import { createHash } from "node:crypto";
+import { existsSync } from "node:fs";
 import { resolveHarnessId } from "../../shared/harness/lookups.ts";
 import { codexThreadOptionsKey, normalizeCodexThreadOptions } from "../../shared/harness/options.ts";
 import type { CodexThreadOptions, ComposerOptions, HarnessId, Thread } from "../../shared/records/index.ts";
@@ -128,6 +129,8 @@ export class Runtimes {
   ): Promise<RunningSession> {
     const stopped = () => new Error("The session was stopped while it was starting.");
     if (signal.aborted) throw stopped();
+    // Agents come up anywhere, and fail at each command then.
+    if (!existsSync(cwd)) throw new Error(`The folder ${cwd} does not exist. Bring it back, or add the project anew.`);
     const session = this.#sessions.get(thread.id);
     if (session) {
       const fitting = fits(session, thread, cwd, options);

@@ -1,6 +1,6 @@
-import { existsSync, readFileSync } from "node:fs";
+import { existsSync, readFileSync, renameSync } from "node:fs";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import type { ModelReply } from "../../../test/support/modelServer.ts";
 import { git } from "../../../test/support/repositories.ts";
 import { CODING, startSessions } from "../../../test/support/sessions.ts";
@@ -258,6 +258,16 @@ test("an agent that is stopped while it starts doesn't come up, and one that die
   await ask(thread.id, "Two");
   expect(remembered()).toEqual(["One", "Die", "Two"]);
   expect(errors).toEqual([]);
+});
+
+test("no agent starts in a folder that is gone, and the prompt stays with its writer", async () => {
+  const { manager, newThread, folder, log } = await startSessions();
+  renameSync(folder, `${folder}-moved`);
+  onTestFinished(() => renameSync(`${folder}-moved`, folder));
+  const { id } = newThread();
+  await expect(manager.sendInput(id, "Hi")).rejects.toThrow(`The folder ${folder} does not exist.`);
+  expect(log(id)).toEqual([]);
+  expect(manager.hasActiveAgentSessionInProject(newThread().projectId)).toBe(false);
 });
 
 test("thoughts are shown as they grow and stored once; full access for a skill lasts one prompt", async () => {
