@@ -119,6 +119,24 @@ test("a conversation is compacted with and without a live agent, and never break
   expect(world.errors).toEqual([]);
 });
 
+test("there is nothing to compact before the first prompt, and stopping calls a compaction off", async () => {
+  const { manager, newThread, ask, folder, log, model } = await startSessions(() => "Fine");
+  const thread = newThread();
+  await manager.start(thread, folder);
+  expect(await manager.compactThread(thread.id)).toBe(false);
+  manager.stop(thread.id);
+  expect(await manager.compactThread(thread.id)).toBe(false);
+
+  await ask(thread.id, "One");
+  manager.stop(thread.id);
+  const compacting = manager.compactThread(thread.id);
+  expect(manager.stop(thread.id)).toBe(true);
+  expect(await compacting).toBe(true);
+  await ask(thread.id, "Two");
+  expect(log(thread.id)).not.toContain("Context compaction started");
+  expect(model.requests).toHaveLength(2);
+});
+
 test("a commit is reviewed in its thread", async () => {
   const finding = {
     overall_explanation: "Sound work",

@@ -1,34 +1,33 @@
 import { resolveCodexBinaryPath } from "../../../utils/programs.ts";
 import { CodexAppServerClient } from "./client.ts";
-import type { CodexClient, CodexClientSetup } from "./types.ts";
+import type { CodexClient } from "./types.ts";
 
-export interface ClientLimits {
-  /** Everything is refused without it. */
-  decideApproval?: CodexClientSetup["decideApproval"];
+interface Limits {
   /** Ends the agent, and the work with an error, after this time. */
   timeoutMs?: number;
+  /** The same as soon as this is aborted. */
+  signal?: AbortSignal;
 }
 
 /**
  * Lends a connected client to `use` and ends it whatever happens. The agent is gone when the answer is there, so that
- * another client may resume what this one worked on. `label` is the thread's id, or a name for work without one.
+ * another client may resume what this one worked on. It may do nothing that needs leave. `label` is the thread's id, or
+ * a name for work without one.
  */
 export async function withCodexClient<T>(
   label: string,
   env: Record<string, string>,
   use: (client: CodexClient) => Promise<T>,
-  { decideApproval, timeoutMs }: ClientLimits = {},
+  { timeoutMs, signal }: Limits = {},
 ): Promise<T> {
-  const client = new CodexAppServerClient({
-    executablePath: resolveCodexBinaryPath(),
-    env,
-    threadId: label,
-    decideApproval,
-  });
+  signal?.throwIfAborted();
+  const client = new CodexAppServerClient({ executablePath: resolveCodexBinaryPath(), env, threadId: label });
+  const close = () => client.close();
+  signal?.addEventListener("abort", close);
   let late = false;
   const endLate = () => {
     late = true;
-    client.close();
+    close();
   };
   const timer = timeoutMs === undefined ? undefined : setTimeout(endLate, timeoutMs);
   try {
@@ -38,7 +37,8 @@ export async function withCodexClient<T>(
     throw late ? new Error(`Codex did not finish within ${(timeoutMs ?? 0) / 1000} seconds.`) : error;
   } finally {
     clearTimeout(timer);
-    client.close();
+    signal?.removeEventListener("abort", close);
+    close();
     await client.exited;
   }
 }
