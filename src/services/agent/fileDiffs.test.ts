@@ -2,7 +2,7 @@ import { rmSync, utimesSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { git, makeRepository, temporaryFolder, writeFiles } from "../../../test/support/repositories.ts";
-import { createCommandRunner } from "../../utils/run.ts";
+import { runGit } from "../project/git/run.ts";
 import { diffStatsFromText, FileDiffs } from "./fileDiffs.ts";
 
 test("each changed file gets its diff, from wherever git has one", async () => {
@@ -27,6 +27,16 @@ test("each changed file gets its diff, from wherever git has one", async () => {
   expect(entries[0]).toMatchObject({ path: "src\\a.ts", kind: "update", diffTruncated: false });
 });
 
+test("names with brackets and letters beyond ASCII are taken and shown as they are", async () => {
+  const folder = makeRepository({ "[id].ts": "one\n", "i.ts": "one\n", "größe.ts": "one\n" });
+  writeFiles(folder, { "[id].ts": "two\n", "i.ts": "two\n", "größe.ts": "two\n" });
+  git(folder, "config", "color.ui", "always");
+  const changes = ["[id].ts", "größe.ts"].map((path) => ({ path, kind: "update" }));
+  const [brackets, letters] = await new FileDiffs().enrich(folder, changes);
+  expect(brackets?.diffStats).toEqual({ added: 1, removed: 1 });
+  expect(letters?.diff).toMatch(/^diff --git a\/größe\.ts b\/größe\.ts$/m);
+});
+
 test("outside git, new files are shown as far as 180 lines and 12,000 characters go", async () => {
   const folder = temporaryFolder();
   writeFiles(folder, { "long.txt": "x\n".repeat(1000), "wide.txt": "x".repeat(20_000) });
@@ -44,14 +54,10 @@ test("outside git, new files are shown as far as 180 lines and 12,000 characters
 
 test("git is asked again only when the file has changed, and always about deleted files", async () => {
   const folder = makeRepository({ "a.ts": "one\n" });
-  const runner = createCommandRunner();
   let diffs = 0;
-  const files = new FileDiffs({
-    ...runner,
-    run(program, args, cwd) {
-      if (args?.[0] === "diff") diffs++;
-      return runner.run(program, args, cwd);
-    },
+  const files = new FileDiffs((cwd, args, options) => {
+    if (args.includes("diff")) diffs++;
+    return runGit(cwd, args, options);
   });
   const look = async (kind = "update") => (await files.enrich(folder, [{ path: "a.ts", kind }]))[0]?.diff;
   writeFiles(folder, { "a.ts": "two\n" });

@@ -3,7 +3,7 @@ import { readFile, stat } from "node:fs/promises";
 import { isAbsolute, join, relative } from "node:path";
 import type { FileChangeEntry } from "../../shared/records/index.ts";
 import { cutText } from "../../shared/text.ts";
-import { type CommandRunner, createCommandRunner } from "../../utils/run.ts";
+import { runGit } from "../project/git/run.ts";
 import { errorMessage } from "./errors.ts";
 
 export interface FileChange {
@@ -17,15 +17,17 @@ const CHARACTERS = 12_000;
 const SNAPSHOT_LINES = 180;
 const CACHED_DIFFS = 500;
 const AT_ONCE = 4;
+/** Nobody reads more of a diff, nor how many lines it has beyond. */
+const ENOUGH_CHARACTERS = 10_000_000;
 
 /** Finds the diffs of files that an agent changed, and keeps them while a file stays as it is. */
 export class FileDiffs {
-  readonly #runner: CommandRunner;
+  readonly #git: typeof runGit;
   readonly #insideGit = new Map<string, boolean>();
   readonly #diffs = new Map<string, DiffResult>();
 
-  constructor(runner: CommandRunner = createCommandRunner()) {
-    this.#runner = runner;
+  constructor(git = runGit) {
+    this.#git = git;
   }
 
   /** The changes in their order, each with its diff or the reason why there is none. Never fails. */
@@ -49,8 +51,8 @@ export class FileDiffs {
   async #isGitRepo(folder: string): Promise<boolean> {
     const known = this.#insideGit.get(folder);
     if (known !== undefined) return known;
-    const { code, stdout } = await this.#runner.run("git", ["rev-parse", "--is-inside-work-tree"], folder);
-    const inside = code === 0 && stdout === "true";
+    const { stdout } = await this.#git(folder, ["rev-parse", "--is-inside-work-tree"], { read: true });
+    const inside = stdout === "true";
     this.#insideGit.set(folder, inside);
     return inside;
   }
@@ -88,8 +90,12 @@ export class FileDiffs {
     }
     for (const [source, args] of attempts) {
       // Differences make git exit with 1 here and there: only the output counts.
-      const { stdout } = await this.#runner.run("git", ["diff", ...args], folder);
-      if (stdout.trim()) return describeDiff(stdout, source);
+      const { stdout } = await this.#git(folder, ["-c", "core.quotePath=off", "diff", ...args], {
+        read: true,
+        literalPaths: true,
+        enoughOutput: ENOUGH_CHARACTERS,
+      });
+      if (stdout) return describeDiff(stdout, source);
     }
     return undefined;
   }

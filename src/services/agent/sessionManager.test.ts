@@ -20,10 +20,10 @@ test("a prompt runs a command, changes a file and gets an answer, and all of it 
   ]);
   const thread = newThread();
   await ask(thread.id, " Change it ");
-  const change = await heard("Updated 1 file");
+  const change = await heard((event) => event.data?.files?.[0]?.diff);
   expect(readFileSync(join(folder, "a.txt"), "utf8")).toBe("two\n");
-  const finished = events.findLast((event) => event.data?.category === "file_change" && event.data.files?.[0]?.diff);
-  expect((finished ?? change).data?.files).toMatchObject([
+  expect(change).toMatchObject({ payload: "Updated 1 file", data: { category: "file_change" } });
+  expect(change.data?.files).toMatchObject([
     {
       path: join(folder, "a.txt"),
       kind: "update",
