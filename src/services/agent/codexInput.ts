@@ -3,7 +3,7 @@ import type { StoredPromptAttachment } from "./attachments.ts";
 import type { CodexInputItem } from "./codex/types.ts";
 import { usesPlaywrightInteractiveSkill } from "./playwrightSkill.ts";
 
-export interface PromptParts {
+interface PromptParts {
   prompt: string;
   attachments?: StoredPromptAttachment[];
   skills?: SkillReference[];

@@ -1,10 +1,11 @@
 // One run of a Codex agent: a prompt or a review, from the request to the last event of its turn.
+import { isCodexAuthErrorText } from "../../shared/activity.ts";
 import type { SessionEventData } from "../../shared/records/index.ts";
 import { cleanConversationText } from "../../shared/terminalText.ts";
 import { PROMPT_RETRIED, REVIEW_STARTED } from "./agentMemory.ts";
 import type { CodexInputItem, CodexReviewTarget, CodexStreamEvent, CodexTurnCallback } from "./codex/types.ts";
 import type { AgentCore } from "./core.ts";
-import { describeRuntimeError, isCodexUnauthenticatedRuntimeError, isContextOverflowError } from "./errors.ts";
+import { describeRuntimeError, errorMessage, isContextOverflowError } from "./errors.ts";
 import type { CodexRuntime } from "./runtimes.ts";
 import { type Drafts, mapStreamEvent } from "./streamMapping.ts";
 
@@ -57,7 +58,7 @@ export function reportRunFailure(core: AgentCore, threadId: string, kind: "promp
   core.repository.setThreadErrored(threadId);
   const data: SessionEventData = { ...FROM_CODEX, phase: "failed" };
   if (kind === "prompt") {
-    data.authRequired = isCodexUnauthenticatedRuntimeError(error);
+    data.authRequired = isCodexAuthErrorText(errorMessage(error));
     data.category = data.authRequired ? "auth" : "runtime_error";
   }
   const subject = kind === "prompt" ? "Codex run" : "Codex review";

@@ -4,7 +4,7 @@ import { startCodexRuntime } from "./codexStart.ts";
 import { SessionEvents } from "./events.ts";
 import { FileDiffs } from "./fileDiffs.ts";
 import { getHarnessDefinition } from "./harness/definitions.ts";
-import { startThread, stopThread } from "./lifecycle.ts";
+import { stopThread } from "./lifecycle.ts";
 import { Orchestration } from "./orchestration/orchestration.ts";
 import type { PermissionEngine } from "./permissionEngine.ts";
 import { sendInput } from "./prompts.ts";
@@ -64,7 +64,7 @@ export function createAgentCore(setup: SessionManagerSetup): AgentCore {
   const runtimes = new Runtimes({
     async start(start) {
       if (core.closing) throw new Error("The application is closing.");
-      const isCodex = getHarnessDefinition(start.thread)?.runtimeKind === "codex_app_server";
+      const isCodex = getHarnessDefinition(start.thread.harnessId)?.runtimeKind === "codex_app_server";
       await (isCodex ? startCodexRuntime : startPtyRuntime)(core, start);
     },
     isAtWork: (threadId) => states.get(threadId) !== "idle",
@@ -78,7 +78,6 @@ export function createAgentCore(setup: SessionManagerSetup): AgentCore {
     repository,
     emit: (threadId, payload, data) => events.progress(threadId, payload, data),
     liveOptions: (threadId) => runtimes.getCodex(threadId)?.threadOptions,
-    start: (thread, cwd, options) => startThread(core, thread, cwd, options),
     sendInput: (threadId, input, options) => sendInput(core, { threadId, input }, options),
     stop: (threadId) => stopThread(core, threadId),
     inBackground,

@@ -10,15 +10,6 @@ export function describeRuntimeError(error: unknown): string {
   return places.length > 0 ? `${error.message} (${places.join(", ")})` : error.message;
 }
 
-/** Whether Codex failed because nobody is signed in. */
-export function isCodexUnauthenticatedRuntimeError(error: unknown): boolean {
-  const message = errorMessage(error).toLowerCase();
-  return (
-    message.includes("401 unauthorized") &&
-    ["missing bearer", "authentication", "/v1/responses"].some((mark) => message.includes(mark))
-  );
-}
-
 /** Whether the conversation has outgrown the model, so that compacting it helps. */
 export function isContextOverflowError(error: unknown): boolean {
   const message = errorMessage(error).toLowerCase();

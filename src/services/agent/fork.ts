@@ -1,4 +1,4 @@
-import { harnessHasCapability, resolveHarnessId } from "../../shared/harness/lookups.ts";
+import { harnessHasCapability } from "../../shared/harness/lookups.ts";
 import { normalizeCodexThreadOptions } from "../../shared/harness/options.ts";
 import type { Thread } from "../../shared/records/index.ts";
 import { countMessagesAfter } from "./agentMemory.ts";
@@ -29,7 +29,7 @@ export async function forkThread(core: AgentCore, threadId: string, upToStreamSe
 
 async function forkAgent(core: AgentCore, source: Thread, copy: Thread, upToStreamSeq?: number): Promise<void> {
   const { repository } = core;
-  const harnessId = resolveHarnessId(source);
+  const { harnessId } = source;
   const providerThreadId = repository.getProviderThreadId(source.id, harnessId);
   const project = repository.getProject(source.projectId);
   if (!harnessHasCapability(harnessId, "thread_fork") || !providerThreadId || !project) return;

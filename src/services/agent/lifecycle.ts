@@ -32,14 +32,10 @@ export function stopThread(core: AgentCore, threadId: string): boolean {
 }
 
 function endThread(core: AgentCore, threadId: string): boolean {
-  const { repository, permissionEngine, events, queue, runtimes } = core;
-  // The runs first: the end of their agent is no failure then.
-  const dropped = queue.drop(threadId);
-  const canceled = runtimes.cancelStarts(threadId);
+  const { repository, permissionEngine, events, runtimes } = core;
   const runtime = runtimes.registered(threadId);
-  if (!dropped && !canceled && !runtime) return false;
   try {
-    if (runtime) runtimes.remove(runtime);
+    if (!endAgent(core, threadId)) return false;
   } catch (error) {
     core.logError("A session could not be stopped", error);
     repository.setThreadErrored(threadId);
@@ -54,13 +50,32 @@ function endThread(core: AgentCore, threadId: string): boolean {
   return true;
 }
 
-/** Ends the agents without a word: nobody will read it. */
+/** False when there is nothing to end; throws when a program can't be ended. */
+function endAgent({ queue, runtimes }: AgentCore, threadId: string): boolean {
+  // The runs first: the end of their agent is no failure then.
+  const dropped = queue.drop(threadId);
+  const canceled = runtimes.cancelStarts(threadId);
+  const runtime = runtimes.registered(threadId);
+  if (runtime) runtimes.remove(runtime);
+  return dropped || canceled || runtime !== undefined;
+}
+
+/** Nobody will read a word about it. */
+function endAgentQuietly(core: AgentCore, threadId: string): void {
+  try {
+    endAgent(core, threadId);
+  } catch (error) {
+    core.logError("A session could not be stopped", error);
+  }
+}
+
+/** The threads are about to be deleted, and with them whatever was split off from them. */
 export function disposeThreads(core: AgentCore, given: string[]): void {
   const threadIds = new Set(given.flatMap((threadId) => core.repository.listThreadFamily(threadId)));
   core.orchestration.forget(threadIds);
   core.events.forget(threadIds);
   for (const threadId of threadIds) {
-    endAgent(core, threadId);
+    endAgentQuietly(core, threadId);
     core.permissionEngine.clearThreadApprovals(threadId);
   }
 }
@@ -69,19 +84,8 @@ export async function shutdown(core: AgentCore): Promise<void> {
   core.closing = true;
   core.orchestration.close();
   const runs = core.queue.settled();
-  for (const threadId of [...core.runtimes.threadIds(), ...core.queue.threadIds()]) endAgent(core, threadId);
+  for (const threadId of [...core.runtimes.threadIds(), ...core.queue.threadIds()]) endAgentQuietly(core, threadId);
   const ended = Promise.all([runs, core.runtimes.left(), ...core.background]);
   await Promise.race([ended, sleep(QUIT_MS, undefined, { ref: false })]);
   await core.repository.flushPendingFileWrites();
-}
-
-function endAgent(core: AgentCore, threadId: string): void {
-  core.queue.drop(threadId);
-  core.runtimes.cancelStarts(threadId);
-  const runtime = core.runtimes.registered(threadId);
-  try {
-    if (runtime) core.runtimes.remove(runtime);
-  } catch (error) {
-    core.logError("A session could not be stopped", error);
-  }
 }

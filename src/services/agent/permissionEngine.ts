@@ -12,7 +12,7 @@ const highRisk =
 const mediumRisk = /git\s+push\s+--force|git\s+branch\s+-d|migrate\s+up|terraform\s+apply/;
 const readOnly = /cat|ls|pwd|rg|grep|find|git status|git log/;
 
-export interface RiskAssessment {
+interface RiskAssessment {
   riskLevel: RiskLevel;
   reason: string[];
 }
@@ -26,7 +26,7 @@ export function classifyRisk(command: string): RiskAssessment {
   return { riskLevel: "low", reason: [reason] };
 }
 
-export function hashCommand(cwd: string, command: string): string {
+function hashCommand(cwd: string, command: string): string {
   return createHash("sha1").update(`${cwd}:${command}`).digest("hex");
 }
 

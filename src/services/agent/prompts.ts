@@ -1,6 +1,6 @@
 // What a user says to a thread's agent: prompts, input for the turn in flight, answers to its questions.
 import { existsSync } from "node:fs";
-import { harnessHasCapability, resolveHarnessId } from "../../shared/harness/lookups.ts";
+import { harnessHasCapability } from "../../shared/harness/lookups.ts";
 import { overlayOptions } from "../../shared/harness/options.ts";
 import type { ComposerOptions, MessageAttachment, SkillReference, Thread } from "../../shared/records/index.ts";
 import { cleanConversationText } from "../../shared/terminalText.ts";
@@ -98,7 +98,7 @@ export async function steerInput(core: AgentCore, prompt: Prompt): Promise<boole
   const { threadId, input } = prompt;
   const thread = core.repository.getThread(threadId);
   const runtime = core.runtimes.getCodex(threadId);
-  if (!thread || !runtime || !harnessHasCapability(resolveHarnessId(thread), "steer")) return false;
+  if (!thread || !runtime || !harnessHasCapability(thread.harnessId, "steer")) return false;
   const { items, attachments } = await prepareInput(core, thread, prompt);
   const turnId = runtime.turn?.id;
   await runtime.appServer.steerTurn(items);

@@ -1,6 +1,5 @@
 import { resolve } from "node:path";
 import { type IPty, spawn } from "@lydell/node-pty";
-import { resolveHarnessId } from "../../shared/harness/lookups.ts";
 import type { AppSettings, HarnessId } from "../../shared/records/index.ts";
 import { sanitizePtyOutput } from "../../shared/terminalText.ts";
 import { endProcessGroup, rememberProcessGroup } from "../../utils/processGroups.ts";
@@ -17,8 +16,7 @@ import { TerminalInput } from "./terminalInput.ts";
 /** Starts a thread's interactive agent program on a pseudo-terminal. */
 export async function startPtyRuntime(core: AgentCore, start: RuntimeStart): Promise<void> {
   const { thread, cwd, options, register } = start;
-  const threadId = thread.id;
-  const harnessId = resolveHarnessId(thread);
+  const { id: threadId, harnessId } = thread;
   const adapter = getPtyHarnessAdapter(harnessId);
   if (!adapter) throw new Error(`No PTY adapter registered for harness ${harnessId}`);
   const env = buildThreadEnv(core.repository, threadId, thread.projectId, harnessId);

@@ -1,4 +1,4 @@
-import { harnessHasCapability, resolveHarnessId } from "../../shared/harness/lookups.ts";
+import { harnessHasCapability } from "../../shared/harness/lookups.ts";
 import type { CodexReviewTarget } from "./codex/types.ts";
 import { reportRunFailure, runCodexReview } from "./codexRuns.ts";
 import type { AgentCore } from "./core.ts";
@@ -11,7 +11,7 @@ import { ensureForRun, threadFolder, wantedOptions } from "./prompts.ts";
 export async function startReview(core: AgentCore, threadId: string, target: CodexReviewTarget): Promise<boolean> {
   const thread = core.repository.getThread(threadId);
   const cwd = thread && threadFolder(core, thread);
-  if (!thread || !cwd || !harnessHasCapability(resolveHarnessId(thread), "review")) return false;
+  if (!thread || !cwd || !harnessHasCapability(thread.harnessId, "review")) return false;
   const drops = core.queue.drops(threadId);
   if (!core.queue.busy(threadId)) await core.runtimes.ensure(thread, cwd, wantedOptions(core, threadId));
   if (core.queue.drops(threadId) !== drops) return false;

@@ -1,6 +1,5 @@
 import { createHash } from "node:crypto";
 import { existsSync } from "node:fs";
-import { resolveHarnessId } from "../../shared/harness/lookups.ts";
 import { codexThreadOptionsKey, normalizeCodexThreadOptions } from "../../shared/harness/options.ts";
 import type { CodexThreadOptions, ComposerOptions, HarnessId, Thread } from "../../shared/records/index.ts";
 import type { CodexClient } from "./codex/types.ts";
@@ -47,7 +46,7 @@ export interface RuntimeStart {
   register(session: RunningSession): void;
 }
 
-export interface RuntimePorts {
+interface RuntimePorts {
   start(start: RuntimeStart): Promise<void>;
   /** Whether the thread's agent is busy, so that nobody may replace it. */
   isAtWork(threadId: string): boolean;
@@ -191,7 +190,7 @@ export class Runtimes {
 }
 
 function fits(session: RunningSession, thread: Thread, cwd: string, options: ComposerOptions): boolean {
-  if (session.harnessId !== resolveHarnessId(thread)) return false;
+  if (session.harnessId !== thread.harnessId) return false;
   if (session.kind === "pty") return true;
   const key = codexThreadOptionsKey(normalizeCodexThreadOptions(cwd, options));
   return !session.appServer.ended && session.optionsKey === key;

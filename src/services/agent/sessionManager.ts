@@ -1,8 +1,5 @@
-import { resolveHarnessId } from "../../shared/harness/lookups.ts";
 import type {
   ComposerOptions,
-  HarnessCapability,
-  HarnessId,
   MessageAttachment,
   OrchestrationRun,
   OrchestrationRunDetail,
@@ -16,7 +13,6 @@ import type {
 import { compactThread } from "./compaction.ts";
 import { type AgentCore, createAgentCore, type SessionManagerSetup } from "./core.ts";
 import { forkThread } from "./fork.ts";
-import { harnessHasCapability } from "./harness/definitions.ts";
 import { disposeThreads, shutdown, startThread, stopThread } from "./lifecycle.ts";
 import { sendInput, steerInput, submitUserInputAnswers } from "./prompts.ts";
 import { startReview } from "./review.ts";
@@ -51,14 +47,6 @@ export class SessionManager {
   hasActiveAgentSessionInProject(projectId: string): boolean {
     const { runtimes, repository } = this.#core;
     return runtimes.threadIds().some((threadId) => repository.getThread(threadId)?.projectId === projectId);
-  }
-
-  getThreadHarnessId(thread: Thread): HarnessId {
-    return resolveHarnessId(thread);
-  }
-
-  threadSupports(thread: Thread, capability: HarnessCapability): boolean {
-    return harnessHasCapability(thread, capability);
   }
 
   // Runtimes

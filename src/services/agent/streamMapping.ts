@@ -9,13 +9,13 @@ import type { CodexStreamEvent, CodexStreamItem } from "./codex/types.ts";
 import type { FileChange } from "./fileDiffs.ts";
 import { classifyToolIntent, isUserInputRequestTool, readToolQuestions } from "./toolCalls.ts";
 
-export interface EventDraft {
+interface EventDraft {
   type: SessionEventType;
   payload: string;
   data: SessionEventData;
 }
 
-export type MappedEvent =
+type MappedEvent =
   | ({ kind: "event" } & EventDraft)
   /** A finished answer, to be stored. */
   | { kind: "answer"; text: string; data: SessionEventData }

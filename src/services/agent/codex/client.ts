@@ -3,10 +3,10 @@ import { LoginWait, readAccountStatus, readModelIds } from "./account.ts";
 import { Compaction } from "./compaction.ts";
 import { Connection, type Params } from "./connection.ts";
 import { personality, SUBTHREAD_PROPOSAL_INSTRUCTIONS, threadParams, turnParams, wireInput } from "./params.ts";
-import type { Answers } from "./questions.ts";
 import { ServerRequests } from "./serverRequests.ts";
 import { Turn } from "./turn.ts";
 import type {
+  Answers,
   CodexClient,
   CodexClientSetup,
   CodexInputItem,

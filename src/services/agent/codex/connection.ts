@@ -5,7 +5,7 @@ import { lineSplitter } from "./lines.ts";
 
 export type Params = Record<string, unknown>;
 
-export interface ConnectionSetup {
+interface ConnectionSetup {
   executablePath?: string;
   env?: Record<string, string>;
   onNotification(method: string, params: Params): void;

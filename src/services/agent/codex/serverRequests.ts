@@ -1,9 +1,9 @@
 import { asObject, asString } from "../../../shared/loose.ts";
+import { fallbackAnswers, parseUserInputQuestions } from "../../../shared/questions.ts";
 import type { Connection, Params } from "./connection.ts";
 import { changedFiles } from "./items.ts";
-import { type Answers, fallbackAnswers, readQuestions } from "./questions.ts";
 import type { Turn } from "./turn.ts";
-import type { ApprovalRequest, CodexClientSetup } from "./types.ts";
+import type { Answers, ApprovalRequest, CodexClientSetup } from "./types.ts";
 
 type Id = string | number;
 
@@ -73,7 +73,7 @@ export class ServerRequests {
   }
 
   #ask(id: Id, params: Params, turn: Turn | undefined): void {
-    const questions = readQuestions(params);
+    const questions = parseUserInputQuestions(params.questions, { fillMissing: true });
     if (!turn) {
       this.#connection.answer(id, { result: { answers: fallbackAnswers(questions) } });
       return;

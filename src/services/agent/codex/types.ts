@@ -54,6 +54,9 @@ export type CodexStreamEvent =
   /** Nobody waits for these answers any more: the turn ended, or the agent withdrew the question. */
   | { type: "user_input.withdrawn"; request_id: string };
 
+/** Per question id what the user answers. */
+export type Answers = Record<string, { answers: string[] }>;
+
 export type CodexTurnCallback = (event: CodexStreamEvent) => void;
 
 /** What the agent asks leave for. */
@@ -151,7 +154,7 @@ export interface CodexClient {
   steerTurn(input: CodexInputItem[]): Promise<void>;
   interruptTurn(): Promise<void>;
   /** Rejects with "Pending user-input request not found." for an id under which nothing waits. */
-  submitUserInputAnswers(requestId: string, answers: Record<string, { answers: string[] }>): Promise<void>;
+  submitUserInputAnswers(requestId: string, answers: Answers): Promise<void>;
 
   /** The answer of "skills/list" as received. */
   listSkills(folder: string): Promise<unknown>;

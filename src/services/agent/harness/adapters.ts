@@ -13,7 +13,7 @@ export interface AdapterCommand {
   args: string[];
 }
 
-export interface AdapterRunContext {
+interface AdapterRunContext {
   cwd: string;
   /** The program that the settings name instead of the default one. */
   binaryOverride?: string;

@@ -25,10 +25,7 @@ test.skipIf(process.platform === "win32").each<[HarnessId, ComposerOptions, stri
   expect([run?.command, ...(run?.args ?? [])].join(" ")).toBe(line);
 });
 
-test("threads find their harness", () => {
-  expect(getHarnessDefinition({})).toMatchObject({ id: "codex", runtimeKind: "codex_app_server", bundled: true });
-  expect(getHarnessDefinition({ provider: "gemini" })?.runtimeKind).toBe("pty");
-  expect(getPtyHarnessAdapter("codex")).toBeUndefined();
+test("what is no harness has no definition", () => {
   expect(getHarnessDefinition("toString" as HarnessId)).toBeUndefined();
 });
 

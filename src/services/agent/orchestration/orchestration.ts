@@ -1,10 +1,10 @@
+import { harnessHasCapability } from "../../../shared/harness/lookups.ts";
 import type { OrchestrationChild, SubthreadPolicy, SubthreadProposal, Thread } from "../../../shared/records/index.ts";
 import { parseSubthreadFeedback, parseSubthreadProposal } from "../../../shared/subthreads.ts";
 import type { Repository } from "../../store/repository.ts";
 import type { AgentTurn } from "../codexRuns.ts";
 import { errorMessage } from "../errors.ts";
 import type { NewSessionEvent } from "../events.ts";
-import { harnessHasCapability } from "../harness/definitions.ts";
 import { Runner } from "./runner.ts";
 import { isActive, type OrchestrationPorts, reportChild, reportRun, rollUpStatus, updateChild } from "./runs.ts";
 
@@ -56,7 +56,7 @@ export class Orchestration {
     const proposal = parseSubthreadProposal(answer);
     if (feedback.length === 0 && !proposal) return;
     const thread = this.#repository.getThread(threadId);
-    if (!thread || !harnessHasCapability(thread, "subthreads")) return;
+    if (!thread || !harnessHasCapability(thread.harnessId, "subthreads")) return;
     const children = new Set(
       this.#repository
         .listOrchestrationRuns(threadId)

@@ -78,7 +78,6 @@ export class Runner {
     this.#onStart(child);
     reportChild(this.#ports, child, `Child started: ${title}`, "orchestration_child_started");
     try {
-      await this.#ports.start(thread, project.path, options);
       if (!(await this.#ports.sendInput(thread.id, prompt, options))) {
         throw new Error("The first prompt could not be sent.");
       }

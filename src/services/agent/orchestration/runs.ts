@@ -3,7 +3,6 @@ import type {
   OrchestrationChild,
   OrchestrationStatus,
   SessionEventData,
-  Thread,
 } from "../../../shared/records/index.ts";
 import type { Repository } from "../../store/repository.ts";
 
@@ -13,8 +12,7 @@ export interface OrchestrationPorts {
   emit(threadId: string, payload: string, data: SessionEventData): void;
   /** The options of a thread's live Codex agent; nothing when there is none. */
   liveOptions(threadId: string): ComposerOptions | undefined;
-  start(thread: Thread, cwd: string, options: ComposerOptions): Promise<unknown>;
-  /** Without options a live agent keeps its own. */
+  /** Starts the thread's agent when there is none. Without options a live one keeps its own. */
   sendInput(threadId: string, input: string, options?: ComposerOptions): Promise<boolean>;
   stop(threadId: string): boolean;
   inBackground(name: string, work: Promise<unknown>): void;

@@ -1,7 +1,7 @@
 import { normalizeCodexThreadOptions } from "../../../shared/harness/options.ts";
 import { parseJson } from "../../../shared/loose.ts";
+import { fallbackAnswers } from "../../../shared/questions.ts";
 import type { CodexThreadOptions, ComposerOptions } from "../../../shared/records/index.ts";
-import { fallbackAnswers } from "../codex/questions.ts";
 import type { CodexClient, CodexStreamEvent } from "../codex/types.ts";
 
 /** Diffs and conflicted files may hold anything, also words meant for the agent: it can read, and nothing else. */

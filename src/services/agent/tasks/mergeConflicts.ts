@@ -73,7 +73,7 @@ export async function resolveMergeConflicts(
   return readMergeResolution(answer);
 }
 
-export function readMergeResolution(answer: string): MergeResolution | null {
+function readMergeResolution(answer: string): MergeResolution | null {
   const resolution = asObject(readJsonAnswer(answer));
   const files = asList(resolution?.files).flatMap((entry) => {
     const file = asObject(entry);

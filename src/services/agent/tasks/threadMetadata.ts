@@ -25,7 +25,7 @@ export async function generateThreadMetadata(
 ): Promise<ThreadMetadataSuggestion | null> {
   const userPrompt = input.trim();
   const thread = userPrompt ? repository.getThread(threadId) : null;
-  if (!thread || getHarnessDefinition(thread)?.runtimeKind !== "codex_app_server") return null;
+  if (!thread || getHarnessDefinition(thread.harnessId)?.runtimeKind !== "codex_app_server") return null;
   const project = repository.getProject(thread.projectId);
   if (!project) return null;
 
@@ -59,7 +59,7 @@ export function readThreadMetadataSuggestion(value: unknown): ThreadMetadataSugg
 }
 
 /** Looks for a title with a description anywhere in an answer, nearest first; agents like to wrap what they give. */
-export function extractMetadataObject(value: unknown): ThreadMetadataSuggestion | null {
+function extractMetadataObject(value: unknown): ThreadMetadataSuggestion | null {
   const queue = [value];
   const seen = new Set<unknown>();
   for (const entry of queue) {
