@@ -66,6 +66,8 @@ test("the view follows an answer, whose text stays the same element when it is f
   await finish(paragraphs(40));
   await expect.poll(() => page.evaluate(() => app.stores.conversation.get().drafts.length)).toBe(0);
   expect(await first!.evaluate((element) => element.isConnected)).toBe(true);
+  await push("progress", "Run state", { category: "turn", runState: "idle" });
+  await page.getByText("Thinking...").waitFor({ state: "detached" });
   expect(await topOf("Paragraph 40 of the answer.")).toBe(before);
 });
 

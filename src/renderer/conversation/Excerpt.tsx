@@ -26,7 +26,7 @@ export function Excerpt({ children }: { children: ReactNode }) {
           type="button"
           className="excerpt-more"
           aria-label="Expand trace output"
-          aria-expanded={whole}
+          aria-expanded={false}
           onClick={() => setWhole(true)}
         >
           ...

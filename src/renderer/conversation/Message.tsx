@@ -64,7 +64,7 @@ function Prompt({ message }: { message: MessageEvent }) {
         </IconButton>
       )}
       <div className="prompt-bubble">
-        {text && <PromptText text={text} />}
+        {text && <PromptWords text={text} />}
         {attachments.length > 0 && <Images images={attachments} />}
         {unnamed.length > 0 && <Files paths={unnamed} />}
       </div>
@@ -75,7 +75,7 @@ function Prompt({ message }: { message: MessageEvent }) {
 /** Long ones are mostly pasted: their beginning says enough until somebody wants the rest. */
 const longPrompt = { lines: 16, characters: 1500 };
 
-function PromptText({ text }: { text: string }) {
+function PromptWords({ text }: { text: string }) {
   const [whole, setWhole] = useState(false);
   const isPlan = text.startsWith(PLAN_PROMPT_START);
   const isLong = isPlan || text.length > longPrompt.characters || text.split("\n").length > longPrompt.lines;

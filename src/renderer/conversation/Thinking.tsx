@@ -3,7 +3,10 @@ import { DurationLabel, Spinner } from "../../ui/index.ts";
 import { useApp } from "../app.ts";
 import { useRecord, useSlice } from "../state/store.ts";
 
-/** The last line while the agent is at work, with the time since the prompt. */
+/**
+ * The last line while the agent is at work, with the time since the prompt. It keeps its room afterwards, so that what
+ * has just been written stays where it is.
+ */
 export function Thinking({ threadId }: { threadId: string }) {
   const { stores } = useApp();
   const isRunning = useRecord(stores.threads, threadId, (thread) => thread.runStatus === "running");
@@ -13,9 +16,9 @@ export function Thinking({ threadId }: { threadId: string }) {
     stores.conversation,
     ({ messages }) => messages.findLast((message) => message.role === "user")?.ts,
   );
-  if (!isRunning) return null;
+  if (!isRunning) return <div className="thinking" />;
   return (
-    <div className="work-line work-heading thinking">
+    <div className="work-heading thinking">
       {isWaiting ? (
         <span role="status">Waiting for your answer</span>
       ) : (

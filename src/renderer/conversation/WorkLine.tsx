@@ -33,7 +33,7 @@ export function WorkLine({ icon, title, extra, ms = 0, isNews = false, children 
   );
   if (!children) return <div className="work-line work-heading">{heading}</div>;
   return (
-    <div className={classes("work-line", open && "is-open", chosen === undefined && "is-news")}>
+    <div className={classes("work-line", open && "is-open", isNews && chosen === undefined && "is-news")}>
       <button type="button" className="work-heading" aria-expanded={open} onClick={() => choose(!open)}>
         {heading}
       </button>

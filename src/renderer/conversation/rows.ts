@@ -47,6 +47,7 @@ function findNewestChange(items: TimelineItem[]): ActivityFileChange | undefined
   const last = items.findLast(
     (item) => item.kind === "file-group" || (item.kind === "message" && item.message.role === "user"),
   );
-  if (last?.kind !== "file-group") return undefined;
-  return last.entries.at(-1)!.files.findLast((file) => file.diff);
+  return last?.kind === "file-group"
+    ? last.entries.flatMap((entry) => entry.files).findLast((file) => file.diff)
+    : undefined;
 }
