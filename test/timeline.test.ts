@@ -130,6 +130,16 @@ test("the newest diff stands open, and none folds while somebody reads further u
   expect(await openDiffs()).toEqual(["Created b.ts"]);
 });
 
+test("long work folds into a line and what came of it", async () => {
+  for (let index = 0; index < 16; index++) await command(`make part-${index}`);
+  await edit("a.ts");
+  const heading = page.getByRole("button", { name: "Activity 16 commands · 1 edit" });
+  await page.getByText("make part-15", { exact: true }).waitFor();
+  await heading.click();
+  await page.getByText("make part-15", { exact: true }).waitFor({ state: "hidden" });
+  await page.getByText("Created a.ts").filter({ visible: true }).waitFor();
+});
+
 test("what somebody opens at the end stays under the pointer while the agent goes on", async () => {
   await edit("src/new.ts");
   await page.getByRole("button", { name: "Expand trace output" }).click();

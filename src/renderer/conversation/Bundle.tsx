@@ -7,8 +7,8 @@ import { classes, DurationLabel } from "../../ui/index.ts";
 import { Item } from "./Item.tsx";
 import { outcomeOf } from "./outcome.ts";
 
-/** They say more than a line that would stand for them. */
-const fewLines = 8;
+/** Up to here each thing that was done keeps its own line, one press away from its details. */
+const fewLines = 16;
 
 function countLines(items: TimelineItem[]): number {
   return items.reduce((sum, item) => {
