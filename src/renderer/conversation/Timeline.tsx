@@ -10,8 +10,8 @@ import { createRowReader } from "./rows.ts";
 
 const MessageRow = memo(Message);
 
-/** More than a screen holds: they are drawn at once, the rows above them in the moment after. */
-const firstRows = 50;
+/** About what a screen holds: they are drawn at once, the rows above them in the moment after. */
+const firstRows = 30;
 
 /** The conversation's rows, with activity folded between messages or in full, and what is being written at the end. */
 export function Timeline() {
