@@ -1,16 +1,10 @@
 import { File, Sparkles } from "lucide-react";
 import type { ReactNode } from "react";
-import type { SkillInfo } from "../../shared/records/index.ts";
 import { lastPathSegment } from "../../shared/text.ts";
 import { classes, Popover, VirtualList } from "../../ui/index.ts";
+import type { Mentioned } from "./matches.ts";
 
 const ROW_HEIGHT = 30;
-
-/** A file by its path, or a skill. */
-export type Mentioned = string | SkillInfo;
-
-/** What is written behind the marker. */
-export const mentionName = (match: Mentioned): string => (typeof match === "string" ? match : match.name);
 
 /** A file's name and folder, a skill's name and purpose. */
 function describe(match: Mentioned): [name: string, description: string] {

@@ -1,6 +1,5 @@
 import { type KeyboardEvent, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { findFileMentionAtCursor, findSkillMentionAtCursor, type MentionMatch } from "../../shared/mentions.ts";
-import type { ProjectFileEntry, SkillInfo } from "../../shared/records/index.ts";
 import { useApp } from "../app.ts";
 import { runCommandKey } from "../input/commands.ts";
 import { isEditableTarget } from "../input/editable.ts";
@@ -8,8 +7,8 @@ import { isMacOS } from "../input/platform.ts";
 import { threadsById } from "../state/lookups.ts";
 import { useSlice } from "../state/store.ts";
 import { paintMentions } from "./highlight.ts";
-import { type Mentioned, MentionPicker, mentionName } from "./MentionPicker.tsx";
-import { matchFiles, matchSkills } from "./matches.ts";
+import { MentionPicker } from "./MentionPicker.tsx";
+import { findMatches, mentionName, NO_MATCHES } from "./matches.ts";
 import { mentionableIn } from "./mentionable.ts";
 import { findMentions } from "./prompt.ts";
 import "./prompt-text.css";
@@ -23,26 +22,6 @@ function mentionAt(text: string, caret: number): MentionMatch | undefined {
 
 const isSame = (a: MentionMatch | undefined, b: MentionMatch | undefined) =>
   a === b || (a && b && a.start === b.start && a.end === b.end && a.marker === b.marker && a.query === b.query);
-
-interface Matches {
-  matches: readonly Mentioned[];
-  /** Stands in their place when there are none. */
-  note?: string;
-}
-const NO_MATCHES: Matches = { matches: [] };
-
-function findMatches(
-  { marker, query }: MentionMatch,
-  files: readonly ProjectFileEntry[] | undefined,
-  skills: readonly SkillInfo[],
-): Matches {
-  const matches = marker === "@" ? matchFiles(files ?? [], query) : matchSkills(skills, query);
-  // Written out already: Enter sends.
-  if (matches.length === 1 && mentionName(matches[0]!).toLowerCase() === query.toLowerCase()) return NO_MATCHES;
-  // With a slash begin paths too, and files may still be on their way.
-  if (matches.length > 0 || marker === "/" || (marker === "@" && !files)) return { matches };
-  return { matches, note: marker === "@" ? "No matching files in this project." : "No matching enabled skills." };
-}
 
 /** Writes over a part of the text as if it had been typed: undo brings back what was there. */
 function typeOver(box: HTMLTextAreaElement, start: number, end: number, text: string) {
