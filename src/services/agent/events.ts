@@ -7,6 +7,7 @@ import type {
   ThreadRunState,
 } from "../../shared/records/index.ts";
 import type { Repository } from "../store/repository.ts";
+import { PacedPush } from "./pacedPush.ts";
 
 /** A session event before it has its time. */
 export type NewSessionEvent = Omit<SessionEvent, "ts">;
@@ -16,7 +17,7 @@ type Store = Pick<Repository, "appendMessage" | "appendPtyLog">;
 /** The one way out for everything that an agent run reports: pushed to the windows, and stored where it is activity. */
 export class SessionEvents {
   readonly #store: Store;
-  readonly #push: (event: SessionEvent) => void;
+  readonly #windows: PacedPush;
   readonly #deleted = new Set<string>();
   /** Reasoning grows by the word: only the last text of an item is stored, once the item or its run ends. */
   readonly #reasoning = new Map<string, Map<string, SessionEvent>>();
@@ -26,7 +27,7 @@ export class SessionEvents {
 
   constructor(store: Store, push: (event: SessionEvent) => void) {
     this.#store = store;
-    this.#push = push;
+    this.#windows = new PacedPush(push);
   }
 
   emit(threadId: string, type: SessionEventType, payload: string, data?: SessionEventData): void {
@@ -34,7 +35,7 @@ export class SessionEvents {
     const given: NewSessionEvent = { threadId, type, payload, ...(data && { data }) };
     this.onEvent(given);
     const event = { ...given, ts: new Date().toISOString() };
-    this.#push(event);
+    this.#windows.push(event);
     if (!shouldPersistActivityEvent(type, data)) return;
     if (data?.category === "reasoning" && data.itemId) this.#keepReasoning(event, data.itemId);
     else this.#storeActivity(event);
@@ -48,7 +49,7 @@ export class SessionEvents {
   #announce(threadId: string, payload: string, data: SessionEventData): void {
     if (this.#deleted.has(threadId)) return;
     const ts = new Date().toISOString();
-    this.#push({ threadId, type: "progress", payload, ts, data: { category: "turn", ...data } });
+    this.#windows.push({ threadId, type: "progress", payload, ts, data: { category: "turn", ...data } });
   }
 
   announceRunState(threadId: string, runState: ThreadRunState): void {
@@ -81,6 +82,7 @@ export class SessionEvents {
   forget(threadIds: Iterable<string>): void {
     for (const threadId of threadIds) {
       this.#deleted.add(threadId);
+      this.#windows.forget(threadId);
       this.#reasoning.delete(threadId);
     }
   }
