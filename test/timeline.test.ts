@@ -72,9 +72,13 @@ test("the view follows an answer, whose text stays the same element when it is f
 });
 
 test("who has scrolled up is left alone until they ask for the end", async () => {
+  await draft(paragraphs(30));
+  await page.getByText("Paragraph 30 of").waitFor();
+  await scroll(-10);
   await draft(paragraphs(40));
   await page.getByText("Paragraph 40 of").waitFor();
-  await scroll(-600);
+  expect(await distanceToEnd()).toBeGreaterThan(100);
+  await scroll(-300);
   const before = await topOf("Paragraph 12 of the answer.");
   await draft(paragraphs(80));
   await page.getByText("Paragraph 80 of").waitFor();

@@ -3,7 +3,7 @@ import { type ReactNode, useLayoutEffect, useRef, useState } from "react";
 import { IconButton } from "../../ui/index.ts";
 import { useApp } from "../app.ts";
 
-/** Still counts as the end. */
+/** Who comes down as near as this has come to the end; who leaves it has left with the first step. */
 const tolerance = 24;
 /** Above this the page before is asked for. */
 const loadAbove = 80;
@@ -24,14 +24,17 @@ export function Scroller({ threadId, children }: { threadId: string; children: R
     const findEnd = () => element.scrollHeight - element.clientHeight;
     /** Where the end was when the page was last laid out. */
     let end = 0;
+    let top = 0;
     const toEnd = () => {
       atEnd.current = true;
       element.scrollTop = element.scrollHeight;
     };
     const look = () => {
       const now = findEnd();
+      const isLeaving = element.scrollTop < top;
+      top = element.scrollTop;
       // What has just come below is no sign that somebody left the end.
-      atEnd.current = element.scrollTop >= Math.min(end, now) - tolerance;
+      atEnd.current = top >= Math.min(end, now) - (isLeaving ? 1 : tolerance);
       setAway(now - element.scrollTop > element.clientHeight / 2);
       if (element.scrollTop > loadAbove) return;
       // At the very top the browser would keep the top in view instead of what is read.
