@@ -20,7 +20,7 @@ export function buildThreadEnv(
 ): AgentEnvironment {
   const { envVars, lastDetectedPreviewUrl } = repository.getProjectSettings(projectId);
   const previewUrl = lastDetectedPreviewUrl?.trim();
-  const env = withRuntimePath({
+  return complete({
     ...process.env,
     ...envVars,
     ...plainOutput,
@@ -29,22 +29,16 @@ export function buildThreadEnv(
     TAMSEL_PROJECT_ID: projectId,
     ...(previewUrl && { TAMSEL_PREVIEW_URL: previewUrl }),
   });
-  return onlyTexts(withBundledRipgrepInPath(env));
 }
 
 /** For Codex work that belongs to no thread: it sees the application's variables, not a project's. */
 export function buildGlobalEnv(repository: Pick<Repository, "getSettings">): AgentEnvironment {
   const { envVars } = repository.getSettings();
-  return onlyTexts(withRuntimePath({ ...process.env, ...envVars, ...plainOutput, TAMSEL_PROVIDER: "codex" }));
+  return complete({ ...process.env, ...envVars, ...plainOutput, TAMSEL_PROVIDER: "codex" });
 }
 
-/** The same with the shipped ripgrep. */
-export function buildSkillsEnv(repository: Pick<Repository, "getSettings">): AgentEnvironment {
-  return onlyTexts(withBundledRipgrepInPath(buildGlobalEnv(repository)));
-}
-
-function onlyTexts(env: Environment): AgentEnvironment {
-  return Object.fromEntries(
-    Object.entries(env).filter((entry): entry is [string, string] => typeof entry[1] === "string"),
-  );
+/** Adds the usual program folders, with the shipped ripgrep before all others. */
+function complete(env: Environment): AgentEnvironment {
+  const entries = Object.entries(withBundledRipgrepInPath(withRuntimePath(env)));
+  return Object.fromEntries(entries.filter((entry): entry is [string, string] => typeof entry[1] === "string"));
 }

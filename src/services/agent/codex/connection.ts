@@ -68,7 +68,8 @@ export class Connection {
       "data",
       lineSplitter((line) => this.#read(line)),
     );
-    child.once("error", (error) => {
+    child.on("error", (error) => {
+      // That it can't be ended is no end.
       if (child.pid !== undefined) return;
       this.#exited.resolve();
       this.#finish(new Error(`Failed to start Codex app server: ${error.message}`));

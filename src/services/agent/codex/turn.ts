@@ -1,15 +1,15 @@
 import { asList, asObject, asString } from "../../../shared/loose.ts";
 import type { Params } from "./connection.ts";
 import { readStreamItem } from "./items.ts";
-import type { CodexStreamEvent, CodexStreamItem, CodexTurnCallback } from "./types.ts";
+import type { CodexStreamItem, CodexTurnCallback } from "./types.ts";
 
 const unexplained = "Codex turn failed.";
 
 /** A turn or review from the answer to its start until it ends. */
 export class Turn {
   readonly threadId: string;
+  readonly emit: CodexTurnCallback;
   readonly #ended = Promise.withResolvers<void>();
-  readonly #onEvent: CodexTurnCallback;
   readonly #drafts = new Map<string, string>();
   readonly #open = new Map<string, Params>();
   readonly #completed = new Set<string>();
@@ -21,7 +21,7 @@ export class Turn {
   constructor(threadId: string, id: string, onEvent: CodexTurnCallback) {
     this.threadId = threadId;
     this.#id = id;
-    this.#onEvent = onEvent;
+    this.emit = onEvent;
   }
 
   get id(): string {
@@ -36,15 +36,6 @@ export class Turn {
   /** Commands and file changes under way, as reported: an approval request names nothing but their id. */
   openItem(id: unknown): Params | undefined {
     return this.#open.get(String(id));
-  }
-
-  /** A failure in the callback stays with its owner. */
-  emit(event: CodexStreamEvent): void {
-    try {
-      this.#onEvent(event);
-    } catch (error) {
-      console.error("An event of a running turn could not be handled:", error);
-    }
   }
 
   fail(error: Error): void {

@@ -57,6 +57,7 @@ export type CodexStreamEvent =
 /** Per question id what the user answers. */
 export type Answers = Record<string, { answers: string[] }>;
 
+/** Called while the agent's words are read: it must neither throw nor take long. */
 export type CodexTurnCallback = (event: CodexStreamEvent) => void;
 
 /** What the agent asks leave for. */

@@ -2,7 +2,7 @@ import { asList, asObject, asString } from "../../../shared/loose.ts";
 import type { SkillInfo } from "../../../shared/records/index.ts";
 import type { Repository } from "../../store/repository.ts";
 import { withCodexClient } from "../codex/withClient.ts";
-import { buildSkillsEnv } from "../env.ts";
+import { buildGlobalEnv } from "../env.ts";
 
 const timeoutMs = 60_000;
 
@@ -12,7 +12,7 @@ export async function listSkills(
   projectId?: string,
 ): Promise<SkillInfo[]> {
   const folder = (projectId && repository.getProject(projectId)?.path) || process.cwd();
-  const env = buildSkillsEnv(repository);
+  const env = buildGlobalEnv(repository);
   return readSkills(
     await withCodexClient(`skills-${Date.now()}`, env, (client) => client.listSkills(folder), { timeoutMs }),
   );
@@ -24,7 +24,7 @@ export async function setSkillEnabled(
   path: string,
   enabled: boolean,
 ): Promise<true> {
-  const env = buildSkillsEnv(repository);
+  const env = buildGlobalEnv(repository);
   await withCodexClient(`skills-write-${Date.now()}`, env, (client) => client.setSkillEnabled(path, enabled), {
     timeoutMs,
   });
