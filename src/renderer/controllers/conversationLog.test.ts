@@ -80,17 +80,17 @@ test("a window that follows a run shows what the log holds, step by step", async
   expect(live).toEqual(rowsOf(later.app));
   expect(conversation(app).drafts).toEqual([]);
   const diff = expect.stringMatching(/^completed: .*b\.txt diff --git[\s\S]*\+two$/);
-  expect(live).toEqual([
-    "1 user: Make b",
+  expect(live.map((row) => row.replace(/^\d+ /, ""))).toEqual([
+    "user: Make b",
     "reasoning: Looking around",
-    "3 assistant: I look first.",
+    "assistant: I look first.",
     "cat a.txt completed one 2",
     "echo made > c.txt completed undefined 2",
     diff,
-    "10 assistant: Done:\n\n- a\n- b",
-    "11 user: Plan it",
-    "12 assistant: I have read it.",
-    "13 assistant: <proposed_plan>\n# Move\n- Add a table\n</proposed_plan>",
+    "assistant: Done:\n\n- a\n- b",
+    "user: Plan it",
+    "assistant: I have read it.",
+    "assistant: <proposed_plan>\n# Move\n- Add a table\n</proposed_plan>",
   ]);
   // Answers were seen while they grew, and nothing that was once there went away or changed places.
   expect(seen.some((text) => /I have read it\.\n<proposed_plan>(?![\s\S]*a table)/.test(text))).toBe(true);

@@ -78,8 +78,9 @@ function groupKindOf(entry: ActivityEntry): GroupKind | undefined {
 }
 
 /**
- * At one instant the message at position i comes before the entry at position k when i is at most k. What is reported
- * again, as a search or a tool call when it ends, stays in its place with what is known of it last.
+ * At one instant the message at position i comes before the entry at position k when i is at most k. All that is
+ * reported of one thing stands where it began, however late its end comes: of a search or a tool call the last report,
+ * of commands and changes each, for a group puts them together.
  */
 function placeInTime(messages: readonly MessageEvent[], activity: readonly ActivityEntry[]): Placed[] {
   const placed: Placed[] = messages.map((source, index) => {
@@ -91,15 +92,17 @@ function placeInTime(messages: readonly MessageEvent[], activity: readonly Activ
   for (const source of activity) {
     const traits = traitsOf(source);
     if (!traits.visible) continue;
-    const itemId = traits.groupKind ? undefined : source.itemId;
-    const earlier = reported.get(itemId ?? "");
-    if (earlier) {
+    const { groupKind } = traits;
+    const begun = reported.get(source.itemId ?? "");
+    const earlier = begun?.traits?.groupKind === groupKind ? begun : undefined;
+    if (earlier && !groupKind) {
       earlier.source = source;
       continue;
     }
-    const tsMs = Number.isNaN(traits.tsMs) ? position : traits.tsMs;
-    const entry = { id: source.id, tsMs, order: 2 * position + 1, source, traits };
-    if (itemId) reported.set(itemId, entry);
+    const own = { tsMs: Number.isNaN(traits.tsMs) ? position : traits.tsMs, order: 2 * position + 1 };
+    const { tsMs, order } = earlier ?? own;
+    const entry = { id: source.id, tsMs, order, source, traits };
+    if (source.itemId && !earlier) reported.set(source.itemId, entry);
     placed.push(entry);
     position++;
   }

@@ -186,6 +186,25 @@ describe("rows", () => {
     expect(rows[3]).toMatchObject({ chips: ["1 thought", "2 edits"] });
   });
 
+  test("what ends late ends where it began", () => {
+    const change = (second: number, status: string) =>
+      step(second, { category: "file_change", itemId: "f", status, files: [{ path: "a" }] });
+    const activity = [
+      change(2, "in_progress"),
+      change(4, "completed"),
+      command(5, "make", { itemId: "m", status: "in_progress" }),
+      command(6, "ls"),
+      command(7, "make", { itemId: "m", status: "completed" }),
+    ];
+    expect(buildGroupedTimelineItems([message(1), message(3)], activity)).toMatchObject([
+      { kind: "message" },
+      { kind: "file-group", status: "completed" },
+      { kind: "message" },
+      { kind: "command-group", runs: [{ status: "completed", updates: 2 }] },
+      { kind: "read-group" },
+    ]);
+  });
+
   test("what is reported again keeps its row, and questions and failures are never folded away", () => {
     const questions = [{ question: "Which one?" }];
     const activity = [
