@@ -2,10 +2,13 @@ import { harnessHasCapability } from "../../shared/harness/lookups.ts";
 import { normalizeCodexThreadOptions } from "../../shared/harness/options.ts";
 import type { Thread } from "../../shared/records/index.ts";
 import { countMessagesAfter } from "./agentMemory.ts";
+import type { CodexClient } from "./codex/types.ts";
 import { withCodexClient } from "./codex/withClient.ts";
 import type { AgentCore } from "./core.ts";
 import { buildThreadEnv } from "./env.ts";
 import { isLostHistoryError } from "./errors.ts";
+
+const timeoutMs = 2 * 60_000;
 
 /**
  * Copies a conversation into a new thread, up to an entry or whole, and gives that thread an agent that remembers the
@@ -40,11 +43,12 @@ async function forkAgent(core: AgentCore, source: Thread, copy: Thread, upToStre
   const forgotten = Number.isFinite(upToStreamSeq)
     ? countMessagesAfter(upToStreamSeq!, repository.listMessagesForFork({ threadId: source.id }), turns)
     : 0;
-  const forkedId = await withCodexClient(copy.id, env, async (client) => {
+  const fork = async (client: CodexClient) => {
     const id = await client.forkThread(providerThreadId, options);
     if (forgotten > 0) await client.rollbackThread(id, forgotten);
     return id;
-  }).catch((error) => {
+  };
+  const forkedId = await withCodexClient(copy.id, env, fork, { timeoutMs }).catch((error) => {
     // Of a conversation in which it was never told anything an agent keeps no record.
     if (isLostHistoryError(error) && !turns.some((turn) => turn.turnId)) return undefined;
     throw error;
