@@ -249,6 +249,14 @@ describe("the queue", () => {
   });
 });
 
+test("a sub-thread is allowed no more than its parent, unless somebody says so", async () => {
+  app.stores.drafts.patch("a", { options: { model: "gpt-5.4", sandboxMode: "read-only" } });
+  app.load.mergeThread(makeThread("child", "project", 0, { parentThreadId: "a" }));
+  app.load.mergeThread(makeThread("other", "project", 0, { parentThreadId: "a", harnessId: "gemini" }));
+  expect(app.composer.optionsOf("child").sandboxMode).toBe("read-only");
+  expect(app.composer.optionsOf("other").model).toBe("gemini-2.5-pro");
+});
+
 describe("answers", () => {
   const question = (id: string, ...labels: string[]) => ({
     id,

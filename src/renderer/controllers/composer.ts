@@ -57,9 +57,15 @@ export function createComposer(app: App): ComposerController {
     optionsOf(threadId) {
       const chosen = drafts.of(threadId).options;
       if (chosen) return chosen;
-      const thread = threadsById(catalog.get().threads).get(threadId ?? "");
+      const threads = threadsById(catalog.get().threads);
+      const thread = threads.get(threadId ?? "");
       const { current } = settings.get();
-      return getDefaultComposerOptions(current, thread ? resolveHarnessId(thread) : current.defaultHarnessId);
+      if (!thread) return getDefaultComposerOptions(current, current.defaultHarnessId);
+      const harnessId = resolveHarnessId(thread);
+      // A sub-thread or fork goes on with what its parent was allowed.
+      const parent = threads.get(thread.parentThreadId ?? "");
+      if (parent && resolveHarnessId(parent) === harnessId) return controller.optionsOf(parent.id);
+      return getDefaultComposerOptions(current, harnessId);
     },
 
     setOptions(change) {

@@ -5,13 +5,13 @@ import { sanitizePtyOutput } from "../../shared/terminalText.ts";
 import { endProcessGroup, rememberProcessGroup } from "../../utils/processGroups.ts";
 import { launchOf } from "../../utils/run.ts";
 import { findCommandInPath } from "../../utils/searchPath.ts";
+import { TerminalInput } from "../../utils/terminalInput.ts";
 import type { AgentCore } from "./core.ts";
 import { type AgentEnvironment, buildThreadEnv } from "./env.ts";
 import { describeRuntimeError } from "./errors.ts";
 import type { AdapterCommand } from "./harness/adapters.ts";
 import { getPtyHarnessAdapter } from "./harness/definitions.ts";
 import { hashEnvironment, type PtyRuntime, type RuntimeStart } from "./runtimes.ts";
-import { TerminalInput } from "./terminalInput.ts";
 
 /** Starts a thread's interactive agent program on a pseudo-terminal. */
 export async function startPtyRuntime(core: AgentCore, start: RuntimeStart): Promise<void> {

@@ -2,6 +2,7 @@ import { type IPty, spawn } from "@lydell/node-pty";
 import { sanitizePtyOutput } from "../../../shared/terminalText.ts";
 import { endProcessGroup, ownGroup, rememberProcessGroup } from "../../../utils/processGroups.ts";
 import type { Environment } from "../../../utils/searchPath.ts";
+import { TerminalInput } from "../../../utils/terminalInput.ts";
 import { PreviewAddressReader } from "./previewAddress.ts";
 
 const MAX_OUTPUT_CHARS = 12_000;
@@ -30,6 +31,7 @@ export class ActionProcess {
   lastOutputMs = 0;
 
   #pty: IPty;
+  #input: TerminalInput;
   #events: ActionProcessEvents;
   #output = "";
   #unsentChars = 0;
@@ -49,6 +51,7 @@ export class ActionProcess {
       cwd: program.cwd,
       env: program.env,
     });
+    this.#input = new TerminalInput(this.#pty);
     this.pid = this.#pty.pid;
     this.#pty.onData((chunk) => this.#receive(chunk));
 
@@ -73,7 +76,7 @@ export class ActionProcess {
   }
 
   write(data: string): void {
-    this.#pty.write(data);
+    this.#input.type(data);
   }
 
   resize(cols: number, rows: number): void {

@@ -103,6 +103,17 @@ test("types into an action and resizes it; an unknown id means the only one that
   await until(() => expect(action(id, "a").outputTail).toContain("1 100\r\ngot words"));
 });
 
+test("a long paste into an action that is busy leaves the core free, and arrives whole", async () => {
+  const count = `stty raw -echo; echo ready; sleep 0.5; head -c 60000 | wc -c`;
+  const { id } = project("one", [{ id: "a", command: count }]);
+  manager.start(id, "a");
+  await until(() => expect(payloads("stdout").join()).toContain("ready"));
+  const before = performance.now();
+  manager.write(id, "a", "x".repeat(60_000));
+  expect(performance.now() - before).toBeLessThan(100);
+  await until(() => expect(payloads("stdout").join()).toContain("60000"));
+});
+
 test("a restart belongs to the new process: the old one's last words and its end count for nothing", async () => {
   const command = `echo up $$; trap 'sleep 0.3; echo late http://localhost:1111/; exit 7' TERM; while :; do sleep 0.05; done`;
   const { id } = project("restart", [{ id: "a", command }]);
