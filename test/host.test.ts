@@ -306,6 +306,35 @@ describe("embedded views", () => {
     expect(calls).toEqual(["page"]);
   });
 
+  test("reach this machine's servers and the page's permissions only where they may", async () => {
+    const asked: string[] = [];
+    const victim = await serveSite((request, response) => response.end(String(asked.push(request.url!))));
+    const findings: string[] = [];
+    const site = await serveSite((request, response) => {
+      if (request.method === "POST") request.on("data", (text) => findings.push(String(text)));
+      // The host answers in the site's place then, and for the browser the page comes from the internet.
+      response.setHeader("X-Frame-Options", "DENY");
+      response.setHeader("Content-Type", "text/html");
+      response.end(`<script>(async () => {
+        const found = [await fetch("${victim}" + "/" + location.hostname, { mode: "no-cors" }).catch(() => 0) !== 0];
+        for (const name of ["microphone", "notifications", "clipboard-read"]) {
+          found.push((await navigator.permissions.query({ name })).state);
+        }
+        fetch("/", { method: "POST", body: found.join() });
+      })()</script>`);
+    });
+    const { page } = await openPage(await startHost(), { views: () => true });
+    for (const address of [site, site.replace("localhost", "elsewhere.localhost")]) {
+      await embed(page, address);
+      await until(() => findings.length > 0, `the findings at ${address}`);
+      const isLocal = address === site;
+      expect(findings.splice(0)).toEqual([`${isLocal},denied,denied,denied`]);
+    }
+    expect(asked).toEqual(["/localhost"]);
+    const own = "navigator.permissions.query({ name: 'microphone' }).then(({ state }) => state)";
+    expect(await page.evaluate(own)).toBe("granted");
+  });
+
   test("that never stop working leave the window alone", async () => {
     const host = await startHost();
     const site = await serveSite((_request, response) => {

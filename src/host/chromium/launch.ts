@@ -4,6 +4,7 @@ import { homedir } from "node:os";
 import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { Connection } from "./connection.ts";
+import { ownOrigin } from "./pages.ts";
 
 export interface LaunchOptions {
   program: string;
@@ -67,14 +68,28 @@ function browserArguments(options: LaunchOptions, appUrl: string): string[] {
   ];
 }
 
+/**
+ * What our own pages may do without the browser asking the user, by the names in its preferences. The protocol could
+ * grant it too, but then to every site shown inside our pages as well.
+ */
+const ownPermissions = [
+  "loopback_network",
+  "local_network",
+  "local_network_access",
+  "media_stream_mic",
+  "notifications",
+  "clipboard",
+];
+
 interface Preferences {
   browser?: Record<string, unknown> & { app_window_placement?: Record<string, unknown> };
+  profile?: { content_settings?: { exceptions?: Record<string, object> } };
   [name: string]: unknown;
 }
 
 /**
- * Sets what has no switch: the system's title bar, and no offers to keep passwords, addresses or cards. Answers
- * whether the browser remembers where the user left the window of this address.
+ * Sets what has no switch: the system's title bar, our pages' permissions, and no offers to keep passwords, addresses
+ * or cards. Answers whether the browser remembers where the user left the window of this address.
  */
 function preparePreferences(profileDir: string, appUrl: string): boolean {
   const file = join(profileDir, "Default", "Preferences");
@@ -84,11 +99,17 @@ function preparePreferences(profileDir: string, appUrl: string): boolean {
   } catch {
     mkdirSync(join(profileDir, "Default"), { recursive: true, mode: 0o700 });
   }
-  const preferences: Preferences = {
+  const exceptions = { ...old.profile?.content_settings?.exceptions };
+  for (const name of ownPermissions) exceptions[name] = { ...exceptions[name], [`${ownOrigin},*`]: { setting: 1 } };
+  const preferences = {
     ...old,
     browser: { ...old.browser, custom_chrome_frame: false, enable_spellchecking: false },
     credentials_enable_service: false,
-    profile: { ...(old.profile as object), password_manager_enabled: false },
+    profile: {
+      ...old.profile,
+      password_manager_enabled: false,
+      content_settings: { ...old.profile?.content_settings, exceptions },
+    },
     autofill: { ...(old.autofill as object), profile_enabled: false, credit_card_enabled: false },
     translate: { enabled: false },
   };

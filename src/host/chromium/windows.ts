@@ -1,7 +1,6 @@
 import type { HostWindow, WindowOptions } from "../types.ts";
 import { type EventName, type EventParams, Session } from "./connection.ts";
 import { type LaunchOptions, launchBrowser, type RunningBrowser } from "./launch.ts";
-import { ownOrigin } from "./pages.ts";
 import { placeWindow } from "./place-window.ts";
 import { ChromiumWindow } from "./window.ts";
 import { type Place, type Surroundings, WindowPage } from "./window-page.ts";
@@ -12,16 +11,6 @@ export interface WindowsOptions extends Surroundings {
   /** The browser ended with windows open. */
   onCrash(): void;
 }
-
-/** What our own pages may do without the browser asking the user; embedded ones get none of it by themselves. */
-const ownPermissions = [
-  "loopback-network",
-  "local-network",
-  "local-network-access",
-  "microphone",
-  "notifications",
-  "clipboard-read",
-];
 
 /** A window that is being opened, by the name under which one of our pages asks the browser for it. */
 interface Expected {
@@ -120,9 +109,6 @@ export class Windows {
     running.exited.then((lastWords) => this.#ended(browser, lastWords));
     const filter = [{ type: "page" }, { exclude: true }];
     root.tell("Target.setAutoAttach", { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter });
-    for (const name of ownPermissions) {
-      root.tell("Browser.setPermission", { permission: { name }, setting: "granted", origin: ownOrigin });
-    }
     await arrived;
   }
 

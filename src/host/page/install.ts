@@ -81,7 +81,6 @@ export function installPage(config: PageConfig): void {
     const frame = document.createElement("iframe");
     frame.name = `view-${crypto.randomUUID()}`;
     frame.setAttribute("sandbox", "allow-scripts allow-same-origin allow-forms allow-modals allow-downloads");
-    frame.allow = "fullscreen; autoplay; clipboard-write; loopback-network; local-network; local-network-access";
     frame.style.cssText = "display:block;width:100%;height:100%;border:0;background:#fff";
     container.append(frame);
 
@@ -98,8 +97,12 @@ export function installPage(config: PageConfig): void {
         // Pages on "localhost" share our site and so keep their cookies; on 127.0.0.1 they would lose them.
         const address = new URL(url);
         if (address.hostname === "127.0.0.1") address.hostname = "localhost";
+        const abilities = "fullscreen; autoplay; clipboard-write";
+        // A page of this machine may ask its other servers, also when the host had to answer in its server's place. The
+        // right ends where the frame leaves that page's origin: no site from elsewhere gets at this machine.
+        const local = address.hostname === "localhost" ? "; loopback-network; local-network; local-network-access" : "";
         known.then(
-          () => (frame.src = address.href),
+          () => Object.assign(frame, { allow: abilities + local, src: address.href }),
           () => {},
         );
       },
