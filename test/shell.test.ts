@@ -1,6 +1,6 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { readFileSync, writeFileSync } from "node:fs";
+import { readFileSync, rmSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join, resolve } from "node:path";
@@ -8,7 +8,7 @@ import { expect, onTestFinished, test } from "vitest";
 import { type RunningApplication, startApplication } from "./support/application.ts";
 import type { ModelScript } from "./support/modelServer.ts";
 import { git, makeRepository, temporaryFolder, writeFiles } from "./support/repositories.ts";
-import { findWindow, until } from "./support/windows.ts";
+import { connectToWindows, findWindow, until } from "./support/windows.ts";
 
 async function start(script?: ModelScript): Promise<RunningApplication> {
   const app = await startApplication({ script });
@@ -116,6 +116,18 @@ test("quitting during a streamed answer loses nothing", async () => {
   const logged = readFileSync(log, "utf8").trimEnd().split("\n");
   expect(logged.map((line) => JSON.parse(line).content)).toEqual(expect.arrayContaining(said.map(([, text]) => text)));
   expect((await app.api.threads.list()).map(({ runState }) => runState)).toEqual(["idle"]);
+});
+
+test("the application goes on when its terminal is gone, and has its window back after a crash of the browser", async () => {
+  const app = await start();
+  app.core.stdout!.destroy();
+  app.core.stderr!.destroy();
+  rmSync(join(app.dataDir, "browser", "DevToolsActivePort"));
+  const session = await app.browser.newBrowserCDPSession();
+  await session.send("Browser.crash").catch(() => {});
+  app.browser = await connectToWindows(app.dataDir);
+  await findWindow(app.browser, "index.html");
+  expect(await app.quit()).toBe(0);
 });
 
 test("a second start brings the first one's window back", async () => {

@@ -18,6 +18,8 @@ export async function start(): Promise<void> {
   let failed = false;
   // One failure that nobody caught must not end the agents of every thread.
   process.on("uncaughtException", (error) => console.error("Unexpected failure", error));
+  // Its terminal may close before the application does. Nobody reads the log then, and that is no failure to log.
+  for (const stream of [process.stdout, process.stderr]) stream.on("error", () => {});
   applyRuntimePathToProcessEnv();
   const host = createDesktopHost({
     appName: "Vantorel",
