@@ -58,7 +58,7 @@ export async function buildAutoCommitMessage(cwd: string, suggest?: SuggestCommi
   if (files.length === 0) return "Update project files";
   if (suggest) {
     const options = { read: true, enoughOutput: 10 * AI_COMMIT_DIFF_MAX_CHARS };
-    const diff = await runGit(cwd, ["diff", "--no-ext-diff", "--cached"], options);
+    const diff = await runGit(cwd, ["diff", "--cached"], options);
     const suggested = diff.ok && (await suggest({ cwd, files, diff: diff.stdout.slice(0, AI_COMMIT_DIFF_MAX_CHARS) }));
     const subject = normalizeCommitMessage(suggested || "");
     if (subject) return subject;

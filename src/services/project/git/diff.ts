@@ -19,9 +19,8 @@ export async function getDiff(cwd: string, path?: string): Promise<GitDiffResult
 async function runDiff(cwd: string, path?: string): Promise<GitRunResult> {
   const file = path?.trim() && (await toGitPath(cwd, path));
   const options = { read: true, literalPaths: true };
-  // Not with the program in which the user likes to look at diffs. Warnings count as output too, hence the reserve.
-  const diff = (...args: string[]) =>
-    runGit(cwd, ["diff", "--no-ext-diff", ...args], { ...options, enoughOutput: 10 * DIFF_MAX_CHARS });
+  // Warnings count as output too, hence the reserve.
+  const diff = (...args: string[]) => runGit(cwd, ["diff", ...args], { ...options, enoughOutput: 10 * DIFF_MAX_CHARS });
   const changes = await diff("HEAD", ...(file ? ["--", file] : []));
   if (changes.ok && (changes.stdout || !file)) return changes;
   // Before the first commit there is no HEAD, and only what is staged has something to be compared with.
