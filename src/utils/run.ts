@@ -3,7 +3,7 @@ import { existsSync } from "node:fs";
 import { extname } from "node:path";
 import { endProcessGroup, ownGroup, rememberProcessGroup } from "./processGroups.ts";
 import { batchCommandLine } from "./quote.ts";
-import { type Environment, findCommandInPath, withRuntimePath } from "./searchPath.ts";
+import { type Environment, findCommandInPath, withRuntimePath, withSearchPath } from "./searchPath.ts";
 
 /** More of a program's output than this is not kept: an agent may well write a file of gigabytes and ask for its diff. */
 const MOST_OUTPUT_CHARS = 16 * 1024 * 1024;
@@ -44,9 +44,19 @@ export interface Launch {
  * What to hand to `spawn` so that a program starts everywhere without a shell. On Windows only batch files (npm and
  * its like) need the command interpreter. Throws when an argument can't be passed to one.
  */
-export function launchOf(program: string, args: readonly string[], env: Environment = process.env): Launch {
+export function launchOf(
+  program: string,
+  args: readonly string[],
+  env: Environment = process.env,
+  cwd?: string,
+): Launch {
   if (process.platform !== "win32") return { program, args };
-  const path = findCommandInPath(program, env) ?? program;
+  const found = findCommandInPath(program, env);
+  // Windows looks into the folder first: a project's own "git.exe" would stand in for one that isn't installed.
+  if (!found && cwd && findCommandInPath(program, withSearchPath(env, [cwd]))) {
+    throw new Error(`${program} was not found.`);
+  }
+  const path = found ?? program;
   if (!/^\.(cmd|bat)$/i.test(extname(path))) return { program: path, args };
   const interpreter = env.ComSpec || "cmd.exe";
   return { program: interpreter, args: batchCommandLine(path, args), windowsVerbatimArguments: true };
@@ -72,7 +82,7 @@ export function run(program: string, args: readonly string[] = [], options: RunO
     if (signal?.aborted) return fail(new Error(`${program} was not started: canceled.`));
     let child: ChildProcess;
     try {
-      const launch = launchOf(program, args, env);
+      const launch = launchOf(program, args, env, cwd);
       child = spawn(launch.program, launch.args, {
         cwd,
         env,
