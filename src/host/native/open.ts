@@ -1,4 +1,5 @@
 import { spawn } from "node:child_process";
+import { extname } from "node:path";
 
 /**
  * Hands something over to the system. Openers may stay as long as what they opened, so one that hasn't failed within a
@@ -32,7 +33,8 @@ export async function openUrl(text: string): Promise<void> {
 
 /** In the system's file manager. */
 export async function openFolder(path: string): Promise<void> {
-  if (process.platform === "darwin") return handOver("open", [path]);
+  // A folder called "name.app" is a program there, and opening it would start it: such a folder is shown from outside.
+  if (process.platform === "darwin") return handOver("open", extname(path) ? ["-R", path] : [path]);
   if (process.platform === "win32") return handOver("explorer.exe", [path], false);
   return handOver("xdg-open", [path]);
 }
