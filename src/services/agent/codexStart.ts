@@ -13,17 +13,17 @@ export async function startCodexRuntime(core: AgentCore, start: RuntimeStart): P
   const { thread, cwd, options, signal, register } = start;
   const { repository, permissionEngine } = core;
   const env = buildThreadEnv(repository, thread.id, thread.projectId, "codex");
+  const threadOptions = normalizeCodexThreadOptions(cwd, options);
   const appServer = new CodexAppServerClient({
     executablePath: resolveCodexBinaryPath(),
     env,
     threadId: thread.id,
-    decideApproval: (request) => permissionEngine.allows(request),
+    decideApproval: (request) => permissionEngine.allows(request, threadOptions.sandboxMode),
   });
   const close = () => appServer.close();
   signal.addEventListener("abort", close);
   try {
     await appServer.connect();
-    const threadOptions = normalizeCodexThreadOptions(cwd, options);
     const providerThreadId = await openProviderThread(core, appServer, thread.id, threadOptions);
     signal.throwIfAborted();
     repository.setProviderThreadId(thread.id, "codex", providerThreadId);

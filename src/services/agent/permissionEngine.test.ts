@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, symlinkSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import type { PermissionMode } from "../../shared/records/index.ts";
+import type { PermissionMode, SandboxMode } from "../../shared/records/index.ts";
 import type { PermissionDecision } from "../store/checks.ts";
 import { classifyRisk, PermissionEngine } from "./permissionEngine.ts";
 
@@ -57,12 +57,14 @@ test("an agent gets leave by mode, risk and place", () => {
     throughDeadLink: files("nowhere"),
     unknown: files(),
   };
-  const allowed = (mode: PermissionMode) => {
+  const allowed = (mode: PermissionMode, sandboxMode: SandboxMode = "workspace-write") => {
     const { engine } = startEngine(mode);
-    return Object.entries(cases).flatMap(([name, request]) => (engine.allows(request) ? [name] : []));
+    return Object.entries(cases).flatMap(([name, request]) => (engine.allows(request, sandboxMode) ? [name] : []));
   };
   expect(allowed("prompt_on_risk")).toEqual(["low", "inside"]);
   expect(allowed("always_ask")).toEqual([]);
   expect(allowed("auto_allow")).toEqual(Object.keys(cases));
+  expect(allowed("prompt_on_risk", "read-only")).toEqual([]);
+  expect(allowed("auto_allow", "read-only")).toEqual(Object.keys(cases));
   rmSync(folder, { recursive: true });
 });

@@ -1,7 +1,13 @@
 import { createHash } from "node:crypto";
 import { lstatSync, realpathSync } from "node:fs";
 import { join, parse, resolve } from "node:path";
-import type { PermissionEvaluation, PermissionMode, PermissionRequest, RiskLevel } from "../../shared/records/index.ts";
+import type {
+  PermissionEvaluation,
+  PermissionMode,
+  PermissionRequest,
+  RiskLevel,
+  SandboxMode,
+} from "../../shared/records/index.ts";
 import { isPathInside } from "../project/files/paths.ts";
 import type { Repository } from "../store/repository.ts";
 import type { ApprovalRequest } from "./codex/types.ts";
@@ -68,9 +74,11 @@ export class PermissionEngine {
 
   /**
    * Whether an agent that asks for leave may go on. What can't be rated is refused unless everything is allowed: a
-   * command that isn't named, and changes to files outside the folder that the agent works in.
+   * command that isn't named, changes to files outside the folder that the agent works in, and whatever a read-only
+   * agent asks for: what only reads needs no leave.
    */
-  allows({ kind, command, cwd, files, threadId }: ApprovalRequest): boolean {
+  allows({ kind, command, cwd, files, threadId }: ApprovalRequest, sandboxMode: SandboxMode): boolean {
+    if (sandboxMode === "read-only" && this.#mode !== "auto_allow") return false;
     const rated =
       kind === "command" ? command !== "" : files.length > 0 && files.every((file) => leadsInside(cwd, file));
     return (rated || this.#mode === "auto_allow") && !this.evaluate({ command, cwd, threadId }).requiresPrompt;

@@ -69,6 +69,20 @@ test("images and texts of a prompt reach the agent as files that git never sees"
   expect(repository.listMessages({ threadId: id }).events[0]?.attachments).toHaveLength(2);
 });
 
+test("a read-only thread changes nothing, however nicely its agent asks", async () => {
+  const leave = { sandbox_permissions: "require_escalated", justification: "May I?" };
+  const { manager, newThread, idle, folder } = await startSessions([
+    { call: "exec_command", arguments: { cmd: "touch made.txt", ...leave } },
+    { patch: "*** Begin Patch\n*** Update File: a.txt\n@@\n-one\n+two\n*** End Patch" },
+    "Done",
+  ]);
+  const { id } = newThread();
+  await manager.sendInput(id, "Go", { ...CODING, sandboxMode: "read-only", approvalPolicy: "on-request" });
+  await idle(id);
+  expect(existsSync(join(folder, "made.txt"))).toBe(false);
+  expect(readFileSync(join(folder, "a.txt"), "utf8")).toBe("one\n");
+});
+
 test("a question waits for its answer", async () => {
   const options = [
     { label: "Red", description: "r" },

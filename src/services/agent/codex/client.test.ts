@@ -10,7 +10,7 @@ import { resolveCodexBinaryPath } from "../../../utils/programs.ts";
 import { PermissionEngine } from "../permissionEngine.ts";
 import { CodexAppServerClient } from "./client.ts";
 import { SUBTHREAD_PROPOSAL_INSTRUCTIONS } from "./params.ts";
-import type { CodexRequestOptions, CodexStreamEvent, CodexStreamItem } from "./types.ts";
+import type { ApprovalRequest, CodexRequestOptions, CodexStreamEvent, CodexStreamItem } from "./types.ts";
 
 const codex = resolveCodexBinaryPath() ?? "codex";
 const records = createCodexHome("http://localhost");
@@ -32,7 +32,7 @@ async function startCodex(script: ModelScript, mode: PermissionMode = "prompt_on
     executablePath: process.platform === "win32" ? codex : program,
     env: { ...(process.env as Record<string, string>), ...home.env },
     threadId: "thread",
-    decideApproval: engine.allows.bind(engine),
+    decideApproval: (request: ApprovalRequest) => engine.allows(request, "workspace-write"),
   };
   const options: CodexRequestOptions = {
     model: "gpt-5.4",
