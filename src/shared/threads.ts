@@ -2,7 +2,13 @@
 import type { Project, Thread } from "./records/index.ts";
 import { compareTimesNewestFirst, parseTimeOrZero } from "./time.ts";
 
-const collator = new Intl.Collator();
+/** Made with the first comparison: that takes a browser some ten milliseconds. */
+let collator: Intl.Collator | undefined;
+
+function compareNames(a: string, b: string): number {
+  collator ??= new Intl.Collator();
+  return collator.compare(a, b);
+}
 
 type Ordered = Pick<Thread, "pinnedAt" | "updatedAt" | "title">;
 
@@ -11,7 +17,7 @@ export function compareThreads(a: Ordered, b: Ordered): number {
   return (
     Number(!!b.pinnedAt) - Number(!!a.pinnedAt) ||
     compareTimesNewestFirst(a.updatedAt, b.updatedAt) ||
-    collator.compare(a.title, b.title)
+    compareNames(a.title, b.title)
   );
 }
 
@@ -101,7 +107,7 @@ export function sortProjectsByActivity<P extends Pick<Project, "id" | "name" | "
     if (compareTimesNewestFirst(updatedAt, latest.get(projectId) ?? "") < 0) latest.set(projectId, updatedAt);
   }
   const timeOf = (project: P) => parseTimeOrZero(latest.get(project.id) ?? project.updatedAt);
-  return [...projects].sort((a, b) => timeOf(b) - timeOf(a) || collator.compare(a.name, b.name));
+  return [...projects].sort((a, b) => timeOf(b) - timeOf(a) || compareNames(a.name, b.name));
 }
 
 /** Names the terminal window of one action; project ids hold no colon. */
