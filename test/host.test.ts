@@ -154,6 +154,16 @@ describe("what a window shows", () => {
     expect(await page.title()).toBe("A <new> title");
   });
 
+  test("however many windows open and close in a row, each gets its page", async () => {
+    const host = await startHost();
+    await host.createWindow(options).load({ file: "index.html" });
+    for (let round = 0; round < 12; round++) {
+      const window = host.createWindow(options);
+      await window.load({ file: "index.html" });
+      window.close();
+    }
+  });
+
   test("its workers get the page's files too", async () => {
     writeFileSync(join(pagesDir, "part.js"), "export const part = 'imported';");
     writeFileSync(join(pagesDir, "worker.js"), "import { part } from './part.js'; postMessage(part);");
