@@ -31,9 +31,9 @@ export function profileDirFor(program: string, userDataDir: string, appName: str
   return join(homedir(), "snap", "chromium", "common", appName.toLowerCase());
 }
 
-/** An empty page in the window's colour. The browser remembers the window's place by its address. */
-function blankPage({ title, background }: LaunchOptions): string {
-  return `data:text/html,${encodeURIComponent(`<title>${title}</title><html style="background:${background}">`)}`;
+/** The browser remembers the window's place by the address of its first page, of which nobody sees more than the title. */
+function blankPage(title: string): string {
+  return `data:text/html,${encodeURIComponent(`<title>${title}</title>`)}`;
 }
 
 function browserArguments(options: LaunchOptions, appUrl: string): string[] {
@@ -47,6 +47,8 @@ function browserArguments(options: LaunchOptions, appUrl: string): string[] {
     "--no-default-browser-check",
     "--hide-crash-restore-bubble",
     "--disable-features=Translate,MediaRouter,OptimizationHints,AutofillServerCommunication,NetworkTimeServiceQuerying",
+    // Pages shown inside ours are apart from them, and the browser knows the right process before a page answers.
+    "--enable-features=OriginKeyedProcessesByDefault",
     "--disable-background-networking",
     "--disable-component-update",
     // Some components are asked for all the same; where that goes now, nothing answers.
@@ -82,16 +84,17 @@ const ownPermissions = [
 ];
 
 interface Preferences {
-  browser?: Record<string, unknown> & { app_window_placement?: Record<string, unknown> };
+  browser?: Record<string, unknown> & { app_window_placement?: object; theme?: object };
   profile?: { content_settings?: { exceptions?: Record<string, object> } };
   [name: string]: unknown;
 }
 
 /**
- * Sets what has no switch: the system's title bar, our pages' permissions, and no offers to keep passwords, addresses
- * or cards. Answers whether the browser remembers where the user left the window of this address.
+ * Sets what has no switch: the system's title bar, a window that is dark from the start where its page is, our pages'
+ * permissions, and no offers to keep passwords, addresses or cards. Answers whether the browser remembers where the user
+ * left the window of this address.
  */
-function preparePreferences(profileDir: string, appUrl: string): boolean {
+function preparePreferences({ profileDir, background }: LaunchOptions, appUrl: string): boolean {
   const file = join(profileDir, "Default", "Preferences");
   let old: Preferences = {};
   try {
@@ -103,7 +106,12 @@ function preparePreferences(profileDir: string, appUrl: string): boolean {
   for (const name of ownPermissions) exceptions[name] = { ...exceptions[name], [`${ownOrigin},*`]: { setting: 1 } };
   const preferences = {
     ...old,
-    browser: { ...old.browser, custom_chrome_frame: false, enable_spellchecking: false },
+    browser: {
+      ...old.browser,
+      custom_chrome_frame: false,
+      enable_spellchecking: false,
+      theme: { ...old.browser?.theme, color_scheme2: Number.parseInt(background.slice(1, 3), 16) < 128 ? 2 : 1 },
+    },
     credentials_enable_service: false,
     profile: {
       ...old.profile,
@@ -127,8 +135,8 @@ export interface RunningBrowser {
 }
 
 export function launchBrowser(options: LaunchOptions): RunningBrowser {
-  const appUrl = blankPage(options);
-  const hasPlace = preparePreferences(options.profileDir, appUrl);
+  const appUrl = blankPage(options.title);
+  const hasPlace = preparePreferences(options, appUrl);
   const size = hasPlace ? [] : [`--window-size=${options.width},${options.height}`];
   const browser = spawn(options.program, [...browserArguments(options, appUrl), ...size], {
     stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],

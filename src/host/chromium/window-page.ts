@@ -25,11 +25,16 @@ export interface Place {
   root: Session;
   sessionId: string;
   targetId: string;
+  /**
+   * The browser's first window is on its way to a page already, which the next may replace at once. Others begin theirs
+   * only after the setting up, and so would replace ours.
+   */
+  isFirst: boolean;
 }
 
 const binding = "__hostMessages";
 
-export function toColor(hex: string): { r: number; g: number; b: number } {
+function toColor(hex: string): { r: number; g: number; b: number } {
   const value = Number.parseInt(hex.slice(1), 16);
   return { r: value >> 16, g: (value >> 8) & 255, b: value & 255 };
 }
@@ -50,7 +55,9 @@ export class WindowPage {
   #url: string | null = null;
   #loads = 0;
   #script: { identifier: string } | null = null;
-  /** Nothing may be loaded before: commands for the page and for the browser overtake each other. */
+  /** From here on nothing is loaded that the host hasn't seen. */
+  readonly #intercepting: Promise<unknown>;
+  /** No document is answered before: commands for the page and for the browser overtake each other. */
   readonly #ready: Promise<unknown>;
   #context: { id: number; uniqueId: string } | null = null;
   /** The page wanted last has appeared; so what appears next has no business there. */
@@ -72,6 +79,7 @@ export class WindowPage {
       return owner && host.answer(channel, payload, owner);
     });
     this.#views = new Views(this.session, place.targetId, (channel, event) => this.messages.push(channel, event));
+    this.#intercepting = this.session.send("Fetch.enable", interception);
     this.#ready = this.#setUp();
     this.#ready.catch(() => {});
   }
@@ -84,7 +92,7 @@ export class WindowPage {
       session.send("Runtime.enable"),
       bridge && session.send("Runtime.addBinding", { name: binding }),
       this.#installScript(),
-      session.send("Fetch.enable", interception),
+      this.#intercepting,
       session.send("Emulation.setDefaultBackgroundColorOverride", { color: toColor(background) }),
       this.#watchParts(session),
       session.send("Runtime.runIfWaitingForDebugger"),
@@ -112,7 +120,7 @@ export class WindowPage {
   /** Rejects with the browser's text, "net::ERR_ABORTED" if another load came in between. */
   async load(page: Page): Promise<void> {
     if ("devServerUrl" in page && this.#host.packaged) throw new Error("Development servers are for development runs.");
-    await this.#ready;
+    await (this.place.isFirst ? this.#intercepting : this.#ready);
     const url = addressOf(page, ++this.#loads);
     const { origin } = new URL(url);
     if (!this.#origins.includes(origin)) {
@@ -289,12 +297,15 @@ export class WindowPage {
 
   #answerRequest(session: Session, paused: EventParams<"Fetch.requestPaused">): void {
     const { pagesDir } = this.#host;
-    answerRequest(session, paused, {
+    const interceptor = {
       pagesDir,
       views: this.#views,
       rules: () => ({ pageUrl: this.#url, ownOrigins: this.#origins, views: this.options.views }),
-      readPage: (url) => readDocument(this.#page!, pagesDir, url, this.#title),
+      readPage: (url: string) => readDocument(this.#page!, pagesDir, url, this.#title),
+    };
+    this.#ready
+      .then(() => answerRequest(session, paused, interceptor))
       // A request whose frame has gone needs no answer any more.
-    }).catch(() => session.tell("Fetch.failRequest", { requestId: paused.requestId, errorReason: "Failed" }));
+      .catch(() => session.tell("Fetch.failRequest", { requestId: paused.requestId, errorReason: "Failed" }));
   }
 }

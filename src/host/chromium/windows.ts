@@ -133,14 +133,15 @@ export class Windows {
   /** The browser has opened a window, still empty and halted. It is the expected one, a page's child, or a stray. */
   #arrived(root: Session, { sessionId, targetInfo }: EventParams<"Target.attachedToTarget">): void {
     const { connection } = this.#browser!;
-    const place = { connection, root, sessionId, targetId: targetInfo.targetId };
     const opener = this.#pages().find((page) => page.place.targetId === targetInfo.openerId);
     const request = opener?.lastOpened;
     if (opener) opener.lastOpened = null;
     const expected = this.#expected;
-    if (expected && (expected.name === null || expected.name === request?.windowName)) {
+    const isFirst = expected?.name === null;
+    const place = { connection, root, sessionId, targetId: targetInfo.targetId, isFirst };
+    if (expected && (isFirst || expected.name === request?.windowName)) {
       this.#expected = null;
-      expected.window.attach(place, expected.opener, expected.name === null && this.#browser!.hasPlace);
+      expected.window.attach(place, expected.opener, isFirst && this.#browser!.hasPlace);
       expected.arrived.resolve();
     } else if (opener && request && isBlank(request.url) && opener.options.childWindows?.test(request.windowName)) {
       this.#adopt(place, opener, request.windowFeatures);
