@@ -45,7 +45,7 @@ test("a browser that wants to pair gets its code shown, once, until it has used 
   for (let visit = 0; visit < 3; visit++) await fetch(`${address}/__tamsel/bootstrap`);
   const window = host.created.at(-1)!;
   const { code } = await api.settings.getHttpPairingStatus();
-  expect(window.loads).toEqual([{ html: expect.stringContaining(`"code":"${code}"`) }]);
+  expect(window.loads.map((page) => "file" in page && page.data?.())).toEqual([{ theme: "midnight", code }]);
   expect([host.created.length, window.shows.length, window.options.bridge]).toEqual([2, 1, false]);
   const body = JSON.stringify({ code });
   const headers = { "content-type": "application/json" };

@@ -11,6 +11,7 @@ import { UpdaterService } from "../services/setup/updaterService.ts";
 import type { Repository } from "../services/store/repository.ts";
 import { HttpApiService } from "../services/web/httpApiService.ts";
 import { resolveHttpApiWebClient } from "../services/web/webAssetPaths.ts";
+import type { MainPageData } from "../shared/pages.ts";
 import type { AppSettings } from "../shared/records/index.ts";
 import { quitInStages } from "./quit.ts";
 import { createCodeWindow } from "./windows/code.ts";
@@ -28,8 +29,8 @@ interface Foundation {
   setup: WindowSetup;
 }
 
-/** Builds every service, each from those before it, and answers the pages from then on. */
-export function startServices({ host, repository, broadcasts, setup }: Foundation): void {
+/** Builds every service, each from those before it, and answers the pages from then on. The result is for the main one. */
+export function startServices({ host, repository, broadcasts, setup }: Foundation): () => MainPageData {
   const permissionEngine = new PermissionEngine(repository, repository.getSettings().permissionMode);
   const sessionManager = new SessionManager({ repository, permissionEngine, emit: broadcasts.sessionEvent });
   const gitService = new GitService({
@@ -105,4 +106,10 @@ export function startServices({ host, repository, broadcasts, setup }: Foundatio
   );
   // Nobody at the desktop waits for it, and a taken port keeps nobody from working.
   void applyWebAccess(repository.getSettings());
+  return () => ({
+    settings: repository.getSettings(),
+    workspaces: repository.listWorkspaces(),
+    projects: repository.listProjects({ includeArchived: true }),
+    threads: repository.listThreads({ includeArchived: true }).map((thread) => sessionManager.withRunState(thread)),
+  });
 }

@@ -6,6 +6,7 @@ import { createDesktopHost } from "../host/host.ts";
 import type { DesktopHost } from "../host/types.ts";
 import { createBroadcasts } from "../ipc/broadcasts.ts";
 import { openRepository } from "../services/store/repository.ts";
+import type { MainPageData } from "../shared/pages.ts";
 import { applyRuntimePathToProcessEnv } from "../utils/searchPath.ts";
 import { createMainWindow } from "./windows/main.ts";
 import { uiServerUrl, type WindowSetup } from "./windows/pages.ts";
@@ -45,8 +46,9 @@ async function openApplication(host: DesktopHost): Promise<void> {
   }
   const repository = openRepository(host.userDataDir);
   const broadcasts = createBroadcasts(host);
-  const setup: WindowSetup = { host, broadcasts, pagesDir, theme: () => repository.getSettings().theme };
-  const mainWindow = createMainWindow(setup);
+  const setup: WindowSetup = { host, broadcasts, theme: () => repository.getSettings().theme };
+  const firstData = Promise.withResolvers<() => MainPageData>();
+  const mainWindow = createMainWindow(setup, async () => (await firstData.promise)());
   const showMainWindow = () =>
     mainWindow.open().catch((error) => console.error(`The main window could not be loaded: ${error.message}`));
   showMainWindow();
@@ -59,5 +61,5 @@ async function openApplication(host: DesktopHost): Promise<void> {
   // Reading the services' sources holds up everything else: the browser gets its start first.
   await setImmediate();
   const { startServices } = await import("./services.ts");
-  startServices({ host, repository, broadcasts, setup });
+  firstData.resolve(startServices({ host, repository, broadcasts, setup }));
 }

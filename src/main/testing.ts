@@ -12,7 +12,7 @@ export function startCore() {
   const { repository, userData, remove } = temporaryRepository();
   const host = new FakeHost({ resourcesDir: root, userDataDir: userData });
   const broadcasts = createBroadcasts(host);
-  const setup = { host, broadcasts, pagesDir: resolve(root, "src/renderer"), theme: () => "midnight" as const };
+  const setup = { host, broadcasts, theme: () => "midnight" as const };
   const page: FakeWindow = host.createWindow({
     title: "Main",
     width: 1,

@@ -2,6 +2,7 @@
 // through it; components select from the stores and call. Nothing here knows React, except `useApp`.
 import { createContext, useContext } from "react";
 import type { DesktopApi } from "../shared/bridge.ts";
+import type { MainPageData } from "../shared/pages.ts";
 import type {
   ComposerOptions,
   DependencyKey,
@@ -47,8 +48,8 @@ export interface App {
 
 /** Asks the core for data and keeps the catalogue current. */
 export interface LoadController {
-  /** The start-up load, in every window mode. */
-  start(): Promise<void>;
+  /** The start-up load, in every window mode. What came with the page isn't asked for. */
+  start(data?: MainPageData): Promise<void>;
   /** Workspaces, projects and threads anew, then one repair of the selection. Calls made meanwhile share the next one. */
   refresh(): Promise<void>;
   settings(): Promise<void>;

@@ -1,6 +1,15 @@
-import type { Theme } from "./records/index.ts";
+import type { AppSettings, Project, Theme, Thread, Workspace } from "./records/index.ts";
 
-// What the core fills into the pages that stand alone. The page functions that it calls later have these names too.
+// What the core fills into pages, and the names of the page functions that it calls later.
+
+/** What the main window shows first, so that it needn't ask. */
+export interface MainPageData {
+  settings: AppSettings;
+  workspaces: Workspace[];
+  /** Archived ones included, and so with the threads. */
+  projects: Project[];
+  threads: Thread[];
+}
 
 /** The small browser in the preview and web link windows. */
 export interface BrowserPageData {

@@ -1,6 +1,7 @@
 import { readFile } from "node:fs/promises";
 import { extname, join, normalize } from "node:path";
-import type { Page } from "../types.ts";
+import { escapeHtml, toScriptLiteral } from "../../shared/html.ts";
+import type { Json, Page } from "../types.ts";
 
 /**
  * Our pages live at this address, where nothing listens: the host answers in the network's place. With "localhost"
@@ -56,19 +57,29 @@ const pagePolicy = "script-src 'self' 'wasm-unsafe-eval'; worker-src 'self' blob
 
 /** The page itself: with the window's title, and in a process of its own, apart from the pages shown inside it. */
 export async function readDocument(page: Page, pagesDir: string, url: string, title: string): Promise<Answer> {
-  const generated = "html" in page;
-  const file = generated ? null : await readPageFile(pagesDir, url);
-  if (file && file.status !== 200) return file;
-  const body = Buffer.from(withTitle(generated ? page.html : file!.body.toString(), title));
   const headers: Record<string, string> = { "Content-Type": types[".html"]!, "Origin-Agent-Cluster": "?1" };
+  if ("html" in page) return { status: 200, headers, body: Buffer.from(withTitle(page.html, title)) };
+  const file = await readPageFile(pagesDir, url);
+  if (file.status !== 200) return file;
+  const data = "file" in page && page.data;
+  const source = file.body.toString();
+  const body = Buffer.from(withTitle(data ? await withData(source, data) : source, title));
   // A built page needs no inline script, so text that slips into it as markup can't run as one.
-  if (!generated) headers["Content-Security-Policy"] = pagePolicy;
-  return { status: 200, headers, body };
+  return { status: 200, headers: { ...headers, "Content-Security-Policy": pagePolicy }, body };
+}
+
+async function withData(html: string, read: () => Json | Promise<Json>): Promise<string> {
+  try {
+    const data = toScriptLiteral(await read());
+    return html.replace(/(?<=<script id="data"[^>]*>)[^<]*/, () => data);
+  } catch {
+    return html;
+  }
 }
 
 /** Puts the title into the page's source, so that no other one ever shows. */
 export function withTitle(html: string, title: string): string {
-  const element = `<title>${title.replaceAll("&", "&amp;").replaceAll("<", "&lt;")}</title>`;
+  const element = `<title>${escapeHtml(title)}</title>`;
   const old = /<title>[^<]*<\/title>/i;
   if (old.test(html)) return html.replace(old, () => element);
   const head = [/<head(\s[^>]*)?>/i, /<html(\s[^>]*)?>/i, /<!doctype[^>]*>/i]

@@ -4,8 +4,7 @@ import { backgroundOf, standalonePage, type WindowSetup, windowTitle } from "./p
 import { WindowSlot } from "./slot.ts";
 
 /** Changes, branches and commits of one project, with room for the diff. */
-export function createGitWindow(setup: WindowSetup): SideWindows["git"] {
-  const { broadcasts, host, theme } = setup;
+export function createGitWindow({ broadcasts, host, theme }: WindowSetup): SideWindows["git"] {
   const slot = new WindowSlot(
     host,
     () => ({
@@ -30,7 +29,7 @@ export function createGitWindow(setup: WindowSetup): SideWindows["git"] {
             () => true,
             () => false,
           ));
-        if (!switched) await window.load(await standalonePage(setup, "git", { projectId, projectName: name }));
+        if (!switched) await window.load(standalonePage(theme, "git", { projectId, projectName: name }));
         window.show({ focus });
       }),
     close: () => slot.close(),

@@ -1,18 +1,13 @@
-import { readFile } from "node:fs/promises";
-import { join } from "node:path";
-import type { DesktopHost, Page } from "../../host/types.ts";
+import type { DesktopHost, Json, Page } from "../../host/types.ts";
 import type { Broadcasts } from "../../ipc/broadcasts.ts";
 import { isLightTheme } from "../../shared/defaults.ts";
-import { toScriptLiteral } from "../../shared/html.ts";
-import type { BrowserPageData, GitPageData, PairingPageData } from "../../shared/pages.ts";
+import type { BrowserPageData, GitPageData, MainPageData, PairingPageData } from "../../shared/pages.ts";
 import type { Theme } from "../../shared/records/index.ts";
 
 /** What every window is made with. */
 export interface WindowSetup {
   host: Pick<DesktopHost, "createWindow">;
   broadcasts: Broadcasts;
-  /** The folder of the built pages. */
-  pagesDir: string;
   theme(): Theme;
 }
 
@@ -23,10 +18,11 @@ export const backgroundOf = (theme: Theme): string => (isLightTheme(theme) ? "#f
 export const uiServerUrl = () => process.env.VANTOREL_UI_SERVER_URL?.trim();
 
 /** The desktop UI; its query says which of its windows the page is. */
-export function uiPage(theme: Theme, query: Record<string, string>): Page {
+export function uiPage(theme: Theme, query: Record<string, string>, data?: () => Promise<MainPageData>): Page {
   const devServerUrl = uiServerUrl();
   const complete = { theme, ...query };
-  return devServerUrl ? { devServerUrl, query: complete } : { file: "index.html", query: complete };
+  if (devServerUrl) return { devServerUrl, query: complete };
+  return { file: "index.html", query: complete, data: data as (() => Promise<Json>) | undefined };
 }
 
 interface PageData {
@@ -35,16 +31,13 @@ interface PageData {
   pairing: PairingPageData;
 }
 
-/** A page that stands alone, with its data in place of the empty block in its source. */
-export async function standalonePage<Name extends keyof PageData>(
-  { pagesDir, theme }: Pick<WindowSetup, "pagesDir" | "theme">,
+/** A page that stands alone, with what it shows. */
+export function standalonePage<Name extends keyof PageData>(
+  theme: () => Theme,
   name: Name,
   data: Omit<PageData[Name], "theme">,
-): Promise<Page> {
-  const html = await readFile(join(pagesDir, "pages", name, "index.html"), "utf8");
-  return {
-    html: html.replace(/(?<=<script id="data"[^>]*>)[^<]*/, () => toScriptLiteral({ theme: theme(), ...data })),
-  };
+): Page {
+  return { file: `pages/${name}/index.html`, data: () => ({ theme: theme(), ...data }) };
 }
 
 /** "Git — atlas-api", or the kind alone. */

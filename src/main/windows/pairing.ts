@@ -2,8 +2,7 @@ import { backgroundOf, standalonePage, type WindowSetup } from "./pages.ts";
 import { WindowSlot } from "./slot.ts";
 
 /** The code that a browser elsewhere asks for before it gets in. */
-export function createPairingWindow(setup: WindowSetup) {
-  const { host, theme } = setup;
+export function createPairingWindow({ host, theme }: WindowSetup) {
   let shownCode = "";
   const slot = new WindowSlot(host, () => ({
     title: "Pair Browser",
@@ -18,7 +17,7 @@ export function createPairingWindow(setup: WindowSetup) {
     async show(code: string): Promise<void> {
       if (slot.current && shownCode === code) return;
       await slot.open(async (window) => {
-        await window.load(await standalonePage(setup, "pairing", { code }));
+        await window.load(standalonePage(theme, "pairing", { code }));
         shownCode = code;
         window.show({ focus: true });
       });

@@ -11,8 +11,7 @@ export async function navigate(window: HostWindow, url: string): Promise<boolean
 }
 
 /** A project's development server in a small browser of its own. */
-export function createPreviewWindow(setup: WindowSetup): SideWindows["preview"] {
-  const { broadcasts, host, theme } = setup;
+export function createPreviewWindow({ broadcasts, host, theme }: WindowSetup): SideWindows["preview"] {
   let shownProject = "";
   const slot = new WindowSlot(
     host,
@@ -36,7 +35,7 @@ export function createPreviewWindow(setup: WindowSetup): SideWindows["preview"] 
     await slot.open(async (window, isNew) => {
       window.setTitle(windowTitle("Project Preview", projectName));
       const stays = keepPage && !isNew && shownProject === projectId && (await navigate(window, url));
-      if (!stays) await window.load(await standalonePage(setup, "browser", { url }));
+      if (!stays) await window.load(standalonePage(theme, "browser", { url }));
       shownProject = projectId;
       window.show({ focus });
     });

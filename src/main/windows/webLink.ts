@@ -5,8 +5,7 @@ import { navigate } from "./preview.ts";
 import { WindowSlot } from "./slot.ts";
 
 /** The web links of all projects, in one small browser. */
-export function createWebLinkWindow(setup: WindowSetup): SideWindows["webLink"] {
-  const { host, theme } = setup;
+export function createWebLinkWindow({ host, theme }: WindowSetup): SideWindows["webLink"] {
   let shownUrl: string | undefined;
   const slot = new WindowSlot(host, () => ({
     title: "Website",
@@ -23,7 +22,7 @@ export function createWebLinkWindow(setup: WindowSetup): SideWindows["webLink"] 
       if (!isAllowedWebLinkUrl(url)) throw new Error("Website URL must use http/https.");
       await slot.open(async (window, isNew) => {
         window.setTitle(windowTitle(name?.trim() || "Website", projectName));
-        if (isNew || !(await navigate(window, url))) await window.load(await standalonePage(setup, "browser", { url }));
+        if (isNew || !(await navigate(window, url))) await window.load(standalonePage(theme, "browser", { url }));
         shownUrl = url;
         window.show({ focus });
       });

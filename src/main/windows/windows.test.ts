@@ -7,11 +7,10 @@ import { startCore } from "../testing.ts";
 
 const until = (condition: () => boolean) => vi.waitFor(() => expect(condition()).toBe(true));
 
-/** What the core has filled into a page that stands alone, or the query of the desktop UI's page. */
+/** What the core hands to a page that stands alone, or the query of the desktop UI's page. */
 function shown(page: Page | undefined): unknown {
-  if (!page) return undefined;
-  if ("html" in page) return JSON.parse(/<script id="data"[^>]*>([^<]*)/.exec(page.html)![1]!);
-  return page.query;
+  if (!page || !("file" in page)) return undefined;
+  return page.data?.() ?? page.query;
 }
 const pagesOf = (window: FakeWindow | undefined) => window?.loads.map(shown);
 

@@ -63,6 +63,17 @@ test("a window starts where the last one left off, and activates that project al
   expect(app.stores.threads.get()).not.toHaveProperty("gone");
 });
 
+test("what came with the page is shown at once and not asked for", () => {
+  world.threads[0]!.runState = "running";
+  bridge = createSampleCore(world);
+  const storage = memoryStorage({ "vantorel.selectedProject": "a" });
+  app = createApp({ mode: readWindowMode(""), api: bridge.api, storage });
+  void app.load.start(world);
+  expect(selection().threadId).toBe("a-new");
+  expect(app.stores.threads.of("a-new").runStatus).toBe("running");
+  expect(["settings:get", "workspaces:list", "projects:list", "threads:list"].flatMap(asked)).toEqual([]);
+});
+
 test("the main window alone writes what is kept over restarts", async () => {
   const storage = await start();
   app.selection.openThread("a", "a-new");

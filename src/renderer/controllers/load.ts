@@ -1,5 +1,6 @@
 import { fileIndexLimit } from "../../shared/defaults.ts";
 import { harnessHasCapability, resolveHarnessId } from "../../shared/harness/lookups.ts";
+import type { MainPageData } from "../../shared/pages.ts";
 import type { Project, Thread, ThreadRunState } from "../../shared/records/index.ts";
 import { compareThreads } from "../../shared/threads.ts";
 import type { App, LoadController } from "../app.ts";
@@ -15,6 +16,8 @@ interface Newer {
   threads: Map<string, Thread>;
   runStates: Set<string>;
 }
+
+const noNews = (): Newer => ({ projects: new Map(), threads: new Map(), runStates: new Set() });
 
 const overlay = <Entry extends { id: string }>(list: Entry[], newer: Map<string, Entry>): Entry[] => {
   if (newer.size === 0) return list;
@@ -48,7 +51,7 @@ export function createLoad(app: App, restored: Selection): LoadController {
   let stopListening = () => {};
 
   async function loadLists() {
-    const since: Newer = { projects: new Map(), threads: new Map(), runStates: new Set() };
+    const since = noNews();
     newer = since;
     const [workspaces, projects, threads] = await Promise.all([
       api.workspaces.list(),
@@ -57,6 +60,10 @@ export function createLoad(app: App, restored: Selection): LoadController {
     ]).finally(() => {
       newer = undefined;
     });
+    takeLists({ workspaces, projects, threads }, since);
+  }
+
+  function takeLists({ workspaces, projects, threads }: Omit<MainPageData, "settings">, since: Newer) {
     const first = !stores.catalog.get().loaded;
     const lists = {
       workspaces,
@@ -102,15 +109,28 @@ export function createLoad(app: App, restored: Selection): LoadController {
     await inTurn(parents, ({ id }) => app.report("Load orchestration failed: ", controller.orchestration(id)));
   }
 
+  /** Codex lists them, which takes its time and can fail. */
+  async function loadAppSkills() {
+    const skills = await api.skills.list();
+    stores.settings.set({
+      appSkills: skills.filter(({ scope }) => scope === "user" || scope === "system" || scope === "admin"),
+    });
+  }
+
   async function loadSystemTerminals() {
     stores.settings.set({ systemTerminals: await api.projects.listSystemTerminals() });
   }
 
   const controller: LoadController = {
-    async start() {
+    async start(data) {
+      if (data) {
+        stores.settings.set({ current: data.settings, loaded: true });
+        takeLists(data, noNews());
+      }
+      // After the data: what has changed since then has waited for somebody to listen.
       stopListening = listenToCore(app);
-      const wanted: Promise<unknown>[] = [controller.settings()];
-      if (mode.kind !== "settings") wanted.push(controller.refresh());
+      const wanted: Promise<unknown>[] = [data ? loadAppSkills() : controller.settings()];
+      if (mode.kind !== "settings" && !data) wanted.push(controller.refresh());
       if (mode.kind !== "code") {
         wanted.push(loadSystemTerminals(), app.readiness.refreshInstall(), app.readiness.refreshCodexAuth());
         wanted.push(app.readiness.refreshOpenCodeAuth());
@@ -137,11 +157,7 @@ export function createLoad(app: App, restored: Selection): LoadController {
 
     async settings() {
       stores.settings.set({ current: await api.settings.get(), loaded: true });
-      // Codex lists them, which takes its time and can fail.
-      const skills = await api.skills.list();
-      stores.settings.set({
-        appSkills: skills.filter(({ scope }) => scope === "user" || scope === "system" || scope === "admin"),
-      });
+      await loadAppSkills();
     },
 
     async orchestration(parentThreadId) {

@@ -1,3 +1,4 @@
+import { useEffect } from "react";
 import { classes } from "../../ui/index.ts";
 import { useApp } from "../app.ts";
 import { Composer } from "../composer/Composer.tsx";
@@ -11,11 +12,16 @@ import { Sidebar } from "../sidebar/Sidebar.tsx";
 import { useSlice } from "../state/store.ts";
 import { ActivityLog } from "./ActivityLog.tsx";
 import { RightPane } from "./RightPane.tsx";
+import { endSplash } from "./splash.ts";
 
 /** The frame of the main window. Each area mounts one component and reads the stores itself. */
 export function MainWindow() {
   const { stores } = useApp();
   const narrow = useSlice(stores.shell, (shell) => shell.narrow);
+  const isLoaded = useSlice(stores.catalog, (catalog) => catalog.loaded);
+  useEffect(() => {
+    if (isLoaded) endSplash();
+  }, [isLoaded]);
   return (
     <div className="window">
       <Header />

@@ -1,20 +1,13 @@
-const MIN_VISIBLE_MS = 180;
 /** A little longer than the page's own fade. */
 const FADE_MS = 320;
 
-/** Fades the page's splash out, where it has one; it has been there from the first paint. */
+/** Takes the page's splash away, where it has one. It may fade for a moment, but the window under it gets the clicks. */
 export function endSplash(): void {
   const splash = document.getElementById("boot-splash");
   if (!splash) return;
-  setTimeout(
-    () => {
-      requestAnimationFrame(() => {
-        splash.classList.add("is-hidden");
-        // From here on the window can be used; measurements look for it.
-        performance.mark("usable");
-      });
-      setTimeout(() => splash.remove(), FADE_MS);
-    },
-    Math.max(0, MIN_VISIBLE_MS - performance.now()),
-  );
+  splash.classList.add("is-hidden");
+  const hasShown = getComputedStyle(splash).display !== "none";
+  setTimeout(() => splash.remove(), hasShown ? FADE_MS : 0);
+  // From the next frame on the window can be seen and used; measurements look for it.
+  requestAnimationFrame(() => requestAnimationFrame(() => performance.mark("usable")));
 }

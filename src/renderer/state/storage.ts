@@ -29,7 +29,8 @@ function read(storage: PageStorage, key: string): string | null {
 }
 
 function readMap<Value>(storage: PageStorage, key: string, isValue: (value: unknown) => value is Value) {
-  const entries = Object.entries(asObject(parseJson(read(storage, key) ?? "")) ?? {});
+  // Not the empty text: the exception that it makes takes a page's first milliseconds.
+  const entries = Object.entries(asObject(parseJson(read(storage, key) ?? "{}")) ?? {});
   return Object.fromEntries(entries.filter((entry): entry is [string, Value] => isValue(entry[1])));
 }
 
