@@ -156,12 +156,18 @@ describe("what a window shows", () => {
 
   test("however many windows open and close in a row, each gets its page", async () => {
     const host = await startHost();
-    await host.createWindow(options).load({ file: "index.html" });
+    const { page } = await openPage(host);
+    const session = await page.context().newCDPSession(page);
+    const contexts = new Set<number>();
+    session.on("Runtime.executionContextCreated", ({ context }) => contexts.add(context.id));
+    await session.send("Runtime.enable");
     for (let round = 0; round < 12; round++) {
       const window = host.createWindow(options);
       await window.load({ file: "index.html" });
       window.close();
     }
+    // The window that opened them all has kept nothing of each.
+    expect(contexts.size).toBeLessThan(6);
   });
 
   test("its workers get the page's files too", async () => {

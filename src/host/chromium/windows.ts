@@ -83,9 +83,10 @@ export class Windows {
   async #openFrom(opener: WindowPage, window: ChromiumWindow): Promise<boolean> {
     const name = `host-window-${++this.#opened}`;
     const { session, place } = opener;
-    // In a world of its own: the page's own `window.open` is a guarded one.
+    // In a world of its own: the page's own `window.open` is a guarded one. Without a name each call would leave one.
     const open = async () => {
-      const { executionContextId } = await session.send("Page.createIsolatedWorld", { frameId: place.targetId });
+      const world = { frameId: place.targetId, worldName: "host" };
+      const { executionContextId } = await session.send("Page.createIsolatedWorld", world);
       const expression = `window.open("about:blank", "${name}", "popup,noopener")`;
       await session.send("Runtime.evaluate", { expression, contextId: executionContextId, userGesture: true });
     };
