@@ -59,6 +59,9 @@ interface Starts {
   stop: AbortController;
 }
 
+/** Opening a thread starts its agent. Of those that were told nothing since, only the latest stay at hand. */
+const MOST_UNUSED = 5;
+
 /** How long a new agent waits for the one before it to leave their common session file. */
 const LEAVING_MS = 3000;
 
@@ -141,13 +144,25 @@ export class Runtimes {
     }
     await this.#leaving.get(thread.id);
     if (signal.aborted) throw stopped();
-    const register = (next: RunningSession) => void this.#sessions.set(thread.id, next);
+    const register = (next: RunningSession) => {
+      this.#sessions.set(thread.id, next);
+      this.#endUnused();
+    };
     await this.#ports.start({ thread, cwd, options, signal, register }).catch((error) => {
       throw signal.aborted ? stopped() : error;
     });
     const next = this.#sessions.get(thread.id);
     if (!next) throw stopped();
     return next;
+  }
+
+  /** Who looks through a hundred threads is not left with a hundred programs. What a thread needs starts it again. */
+  #endUnused(): void {
+    const unused = [...this.#sessions.values()].flatMap((session) => {
+      const isUsed = session.kind === "pty" || session.turn || this.#ports.isAtWork(session.threadId);
+      return isUsed || session.appServer.ended ? [] : session.appServer;
+    });
+    for (const appServer of unused.slice(0, -MOST_UNUSED)) appServer.close();
   }
 
   /** Ends a runtime and forgets it. */

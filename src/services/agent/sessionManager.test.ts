@@ -274,6 +274,19 @@ test("an agent that is stopped while it starts doesn't come up, and one that die
   expect(errors).toEqual([]);
 });
 
+test("looking through many threads leaves few agents, and each thread still remembers", async () => {
+  const world = await startSessions(echoing("Fine"));
+  const threads = Array.from({ length: 9 }, () => world.newThread());
+  await world.ask(threads[0]!.id, "One");
+  await world.restart();
+  for (const thread of threads) await world.manager.start(thread, world.folder);
+  const running = process.getActiveResourcesInfo().filter((resource) => resource === "ProcessWrap");
+  expect(running.length).toBeLessThan(7);
+  await world.ask(threads[0]!.id, "Two");
+  expect(world.remembered()).toEqual(["One", "Two"]);
+  expect(world.errors).toEqual([]);
+});
+
 test("no agent starts in a folder that is gone, and the prompt stays with its writer", async () => {
   const { manager, newThread, folder, log } = await startSessions();
   renameSync(folder, `${folder}-moved`);
