@@ -1,4 +1,5 @@
 import { StrictMode } from "react";
+import { flushSync } from "react-dom";
 import { createRoot } from "react-dom/client";
 import type { DesktopApi } from "../../shared/bridge.ts";
 import type { MainPageData } from "../../shared/pages.ts";
@@ -22,12 +23,15 @@ export function mountApp(api: DesktopApi, storage: PageStorage = localStorage, d
     installShortcuts(app);
   }
   void app.load.start(data);
-  createRoot(document.getElementById("root")!).render(
-    <StrictMode>
-      <AppProvider value={app}>
-        <Root />
-      </AppProvider>
-    </StrictMode>,
+  // Now and not in a task of its own: the page's first frame shows the window.
+  flushSync(() =>
+    createRoot(document.getElementById("root")!).render(
+      <StrictMode>
+        <AppProvider value={app}>
+          <Root />
+        </AppProvider>
+      </StrictMode>,
+    ),
   );
   return app;
 }
