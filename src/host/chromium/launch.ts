@@ -31,15 +31,16 @@ export function profileDirFor(program: string, userDataDir: string, appName: str
   return join(homedir(), "snap", "chromium", "common", appName.toLowerCase());
 }
 
-/** The browser remembers the window's place by the address of its first page, of which nobody sees more than the title. */
-function blankPage(title: string): string {
-  return `data:text/html,${encodeURIComponent(`<title>${title}</title>`)}`;
-}
+/**
+ * What the first window is told to show: nothing, since nobody answers yet. But the browser prepares for our pages then,
+ * and remembers the window's place by this address.
+ */
+const firstAddress = (title: string) => new URL(encodeURIComponent(title), ownOrigin);
 
-function browserArguments(options: LaunchOptions, appUrl: string): string[] {
+function browserArguments(options: LaunchOptions): string[] {
   const { env } = process;
   return [
-    `--app=${appUrl}`,
+    `--app=${firstAddress(options.title)}`,
     `--user-data-dir=${options.profileDir}`,
     `--class=${options.appName}`,
     "--remote-debugging-pipe",
@@ -49,6 +50,8 @@ function browserArguments(options: LaunchOptions, appUrl: string): string[] {
     "--disable-features=Translate,MediaRouter,OptimizationHints,AutofillServerCommunication,NetworkTimeServiceQuerying",
     // Pages shown inside ours are apart from them, and the browser knows the right process before a page answers.
     "--enable-features=OriginKeyedProcessesByDefault",
+    // With the host looking on, every error wants to know where it was made; V8 would read whole scripts again for that.
+    "--js-flags=--no-enable-lazy-source-positions",
     "--disable-background-networking",
     "--disable-component-update",
     // Some components are asked for all the same; where that goes now, nothing answers.
@@ -92,9 +95,9 @@ interface Preferences {
 /**
  * Sets what has no switch: the system's title bar, a window that is dark from the start where its page is, our pages'
  * permissions, and no offers to keep passwords, addresses or cards. Answers whether the browser remembers where the user
- * left the window of this address.
+ * left the window of this title.
  */
-function preparePreferences({ profileDir, background }: LaunchOptions, appUrl: string): boolean {
+function preparePreferences({ profileDir, title, background }: LaunchOptions): boolean {
   const file = join(profileDir, "Default", "Preferences");
   let old: Preferences = {};
   try {
@@ -122,7 +125,8 @@ function preparePreferences({ profileDir, background }: LaunchOptions, appUrl: s
     translate: { enabled: false },
   };
   writeFileSync(file, JSON.stringify(preferences));
-  return Object.hasOwn(old.browser?.app_window_placement ?? {}, `_${new URL(appUrl).pathname}`);
+  const { hostname, pathname } = firstAddress(title);
+  return Object.hasOwn(old.browser?.app_window_placement ?? {}, `${hostname}_${pathname}`);
 }
 
 export interface RunningBrowser {
@@ -135,10 +139,9 @@ export interface RunningBrowser {
 }
 
 export function launchBrowser(options: LaunchOptions): RunningBrowser {
-  const appUrl = blankPage(options.title);
-  const hasPlace = preparePreferences(options, appUrl);
+  const hasPlace = preparePreferences(options);
   const size = hasPlace ? [] : [`--window-size=${options.width},${options.height}`];
-  const browser = spawn(options.program, [...browserArguments(options, appUrl), ...size], {
+  const browser = spawn(options.program, [...browserArguments(options), ...size], {
     stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
     // Ctrl+C in the terminal is for the core, which then closes the browser in order.
     detached: process.platform !== "win32",

@@ -4,10 +4,11 @@ import { escapeHtml, toScriptLiteral } from "../../shared/html.ts";
 import type { Json, Page } from "../types.ts";
 
 /**
- * Our pages live at this address, where nothing listens: the host answers in the network's place. With "localhost"
- * they count as secure, and a local development server shown inside them keeps its cookies.
+ * Our pages live at this address, where the host answers in the network's place. With "localhost" they count as secure,
+ * and a local development server shown inside them keeps its cookies. The port is one of those that browsers never
+ * connect to, so no other program can answer for the host.
  */
-export const ownOrigin = "http://localhost:19847";
+export const ownOrigin = "http://localhost:10080";
 
 const types: Record<string, string> = {
   ".html": "text/html; charset=utf-8",

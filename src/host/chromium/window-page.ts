@@ -26,8 +26,8 @@ export interface Place {
   sessionId: string;
   targetId: string;
   /**
-   * The browser's first window is on its way to a page already, which the next may replace at once. Others begin theirs
-   * only after the setting up, and so would replace ours.
+   * The browser's first window is on its way to an address already, which the next may replace at once. Others set out
+   * only once they are set up, and so would replace ours.
    */
   isFirst: boolean;
 }
@@ -55,8 +55,6 @@ export class WindowPage {
   #url: string | null = null;
   #loads = 0;
   #script: { identifier: string } | null = null;
-  /** From here on nothing is loaded that the host hasn't seen. */
-  readonly #intercepting: Promise<unknown>;
   /** No document is answered before: commands for the page and for the browser overtake each other. */
   readonly #ready: Promise<unknown>;
   #context: { id: number; uniqueId: string } | null = null;
@@ -79,7 +77,6 @@ export class WindowPage {
       return owner && host.answer(channel, payload, owner);
     });
     this.#views = new Views(this.session, place.targetId, (channel, event) => this.messages.push(channel, event));
-    this.#intercepting = this.session.send("Fetch.enable", interception);
     this.#ready = this.#setUp();
     this.#ready.catch(() => {});
   }
@@ -88,11 +85,12 @@ export class WindowPage {
     const { session } = this;
     const { bridge, background } = this.options;
     await Promise.all([
+      // First: from here on nothing is loaded that the host hasn't seen.
+      session.send("Fetch.enable", interception),
       session.send("Page.enable"),
       session.send("Runtime.enable"),
       bridge && session.send("Runtime.addBinding", { name: binding }),
       this.#installScript(),
-      this.#intercepting,
       session.send("Emulation.setDefaultBackgroundColorOverride", { color: toColor(background) }),
       this.#watchParts(session),
       session.send("Runtime.runIfWaitingForDebugger"),
@@ -120,7 +118,7 @@ export class WindowPage {
   /** Rejects with the browser's text, "net::ERR_ABORTED" if another load came in between. */
   async load(page: Page): Promise<void> {
     if ("devServerUrl" in page && this.#host.packaged) throw new Error("Development servers are for development runs.");
-    await (this.place.isFirst ? this.#intercepting : this.#ready);
+    if (!this.place.isFirst) await this.#ready;
     const url = addressOf(page, ++this.#loads);
     const { origin } = new URL(url);
     if (!this.#origins.includes(origin)) {
