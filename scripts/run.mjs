@@ -1,6 +1,6 @@
 // Starts, tests, builds or measures the project on whatever Node.js (18 or newer) is there: installs what is
 // missing, builds the pages when they are older than their sources, then hands over to the project's own Node.js.
-import { spawnSync } from "node:child_process";
+import { spawn, spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
 import { existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
@@ -11,18 +11,24 @@ const nodeProgram = join(root, "node_modules", "node", "bin", process.platform =
 const at = (...parts) => join(root, ...parts);
 
 function run(program, args, env = {}) {
-  const { status, error, signal } = spawnSync(program, args, {
-    cwd: root,
-    stdio: "inherit",
-    env: { ...process.env, ...env },
-  });
+  const options = { cwd: root, stdio: "inherit", env: { ...process.env, ...env } };
+  const { status, error } = spawnSync(program, args, options);
   if (error) console.error(`${program} could not be started: ${error.message}`);
-  return status ?? (signal === "SIGINT" || signal === "SIGTERM" ? 0 : 1);
+  return status ?? 1;
 }
 
 function must(program, args, env) {
   const status = run(program, args, env);
   if (status !== 0) process.exit(status);
+}
+
+/** Ends with the program, and not before it: it may have things to finish when it is told to end. */
+function handOver(args, env = {}) {
+  const child = spawn(nodeProgram, args, { cwd: root, stdio: "inherit", env: { ...process.env, ...env } });
+  // Ctrl+C reaches everything in the terminal by itself.
+  process.on("SIGINT", () => {});
+  for (const signal of ["SIGTERM", "SIGHUP"]) process.on(signal, () => child.kill(signal));
+  child.on("exit", (status) => process.exit(status ?? 1));
 }
 
 /** Installs the dependencies unless those of this very lock are already there. */
@@ -62,6 +68,7 @@ function buildPages(always = false) {
 /** A fresh machine of ours, typically a container: root on Debian without a browser to show the windows with. */
 function installBrowser() {
   if (process.platform !== "linux" || process.getuid() !== 0 || !existsSync("/usr/bin/apt-get")) return;
+  if (existsSync("/usr/bin/chromium")) return;
   const look = `import(${JSON.stringify(at("src", "host", "chromium", "find-browser.ts"))})
     .then(({ findBrowser }) => process.exit(findBrowser() ? 0 : 1))`;
   if (process.env.VANTOREL_BROWSER || run(nodeProgram, ["-e", look]) === 0) return;
@@ -85,7 +92,8 @@ switch (command) {
   case "start":
     installBrowser();
     buildPages();
-    process.exit(run(nodeProgram, [at("src", "main", "main.ts"), ...rest]));
+    // Node.js itself reads the variable, and finds even its first file compiled already.
+    handOver([at("src", "main", "main.ts"), ...rest], { NODE_COMPILE_CACHE: at("node_modules", ".cache", "compiled") });
     break;
   case "build":
     buildPages(true);
@@ -97,12 +105,12 @@ switch (command) {
     if (rest.length === 0) check();
     installBrowser();
     buildPages();
-    process.exit(run(nodeProgram, [at("node_modules", "vitest", "vitest.mjs"), "run", ...rest]));
+    handOver([at("node_modules", "vitest", "vitest.mjs"), "run", ...rest]);
     break;
   case "bench":
     installBrowser();
     buildPages();
-    process.exit(run(nodeProgram, [at("bench", "run.ts"), ...rest]));
+    handOver([at("bench", "run.ts"), ...rest]);
     break;
   default:
     console.error(`Unknown command "${command}". Known: start, test, check, build, bench.`);
