@@ -22,6 +22,8 @@ import { type ModelScript, type ModelServer, startModelServer } from "./modelSer
 import { connectToWindows, findWindow } from "./windows.ts";
 
 const main = resolve(import.meta.dirname, "../../src/main/main.ts");
+/** As the start script has it. */
+const startEnv = { NODE_COMPILE_CACHE: resolve(import.meta.dirname, "../../node_modules/.cache/compiled") };
 
 export interface RunningApplication {
   /** The main window, past its splash. */
@@ -49,7 +51,7 @@ export async function startApplication({ script = [] as ModelScript } = {}): Pro
   const model = await startModelServer(script);
   const home = createCodexHome(model.address);
   const dataDir = mkdtempSync(join(tmpdir(), "vantorel-app-"));
-  const env = { ...process.env, ...home.env, VANTOREL_DATA_DIR: dataDir, VANTOREL_DEBUG_PORT: "1" };
+  const env = { ...process.env, ...startEnv, ...home.env, VANTOREL_DATA_DIR: dataDir, VANTOREL_DEBUG_PORT: "1" };
   let output = "";
 
   const application: RunningApplication = {

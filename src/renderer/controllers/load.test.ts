@@ -63,7 +63,7 @@ test("a window starts where the last one left off, and activates that project al
   expect(app.stores.threads.get()).not.toHaveProperty("gone");
 });
 
-test("what came with the page is shown at once and not asked for", () => {
+test("what came with the page is shown at once and not asked for", async () => {
   world.threads[0]!.runState = "running";
   bridge = createSampleCore(world);
   const storage = memoryStorage({ "vantorel.selectedProject": "a" });
@@ -71,7 +71,9 @@ test("what came with the page is shown at once and not asked for", () => {
   void app.load.start(world);
   expect(selection().threadId).toBe("a-new");
   expect(app.stores.threads.of("a-new").runStatus).toBe("running");
-  expect(["settings:get", "workspaces:list", "projects:list", "threads:list"].flatMap(asked)).toEqual([]);
+  await vi.runAllTimersAsync();
+  expect(["workspaces:list", "projects:list", "threads:list"].flatMap(asked)).toEqual([]);
+  expect(asked("installer:doctor")).toHaveLength(1);
 });
 
 test("the main window alone writes what is kept over restarts", async () => {

@@ -9,6 +9,7 @@ import type { Selection, ThreadUi } from "../state/stores.ts";
 import { listenToCore } from "./coreEvents.ts";
 
 const BACKGROUND_REQUESTS = 4;
+const FIRST_FRAME = 50;
 
 /** What became known of single records while the lists were on their way: it is newer than they are. */
 interface Newer {
@@ -60,7 +61,9 @@ export function createLoad(app: App, restored: Selection): LoadController {
     ]).finally(() => {
       newer = undefined;
     });
+    const first = !stores.catalog.get().loaded;
     takeLists({ workspaces, projects, threads }, since);
+    if (first && mode.kind === "main") void loadTheRest();
   }
 
   function takeLists({ workspaces, projects, threads }: Omit<MainPageData, "settings">, since: Newer) {
@@ -74,7 +77,6 @@ export function createLoad(app: App, restored: Selection): LoadController {
     forgetLostRecords(lists.projects, lists.threads);
     takeRunStates(threads.filter((thread) => !since.runStates.has(thread.id)));
     app.selection.select(repairSelection(lists, first ? restored : stores.selection.get()));
-    if (first && mode.kind === "main") void loadTheRest();
   }
 
   function forgetLostRecords(projects: Project[], threads: Thread[]) {
@@ -109,14 +111,6 @@ export function createLoad(app: App, restored: Selection): LoadController {
     await inTurn(parents, ({ id }) => app.report("Load orchestration failed: ", controller.orchestration(id)));
   }
 
-  /** Codex lists them, which takes its time and can fail. */
-  async function loadAppSkills() {
-    const skills = await api.skills.list();
-    stores.settings.set({
-      appSkills: skills.filter(({ scope }) => scope === "user" || scope === "system" || scope === "admin"),
-    });
-  }
-
   async function loadSystemTerminals() {
     stores.settings.set({ systemTerminals: await api.projects.listSystemTerminals() });
   }
@@ -129,8 +123,11 @@ export function createLoad(app: App, restored: Selection): LoadController {
       }
       // After the data: what has changed since then has waited for somebody to listen.
       stopListening = listenToCore(app);
-      const wanted: Promise<unknown>[] = [data ? loadAppSkills() : controller.settings()];
-      if (mode.kind !== "settings" && !data) wanted.push(controller.refresh());
+      // The core starts programs to answer the rest, and the window's first frame needs the machine more.
+      if (data) await new Promise((resolve) => setTimeout(resolve, FIRST_FRAME));
+      const wanted: Promise<unknown>[] = [controller.settings()];
+      if (data) wanted.push(loadTheRest());
+      else if (mode.kind !== "settings") wanted.push(controller.refresh());
       if (mode.kind !== "code") {
         wanted.push(loadSystemTerminals(), app.readiness.refreshInstall(), app.readiness.refreshCodexAuth());
         wanted.push(app.readiness.refreshOpenCodeAuth());
@@ -157,7 +154,11 @@ export function createLoad(app: App, restored: Selection): LoadController {
 
     async settings() {
       stores.settings.set({ current: await api.settings.get(), loaded: true });
-      await loadAppSkills();
+      // Codex lists them, which takes its time and can fail.
+      const skills = await api.skills.list();
+      stores.settings.set({
+        appSkills: skills.filter(({ scope }) => scope === "user" || scope === "system" || scope === "admin"),
+      });
     },
 
     async orchestration(parentThreadId) {
