@@ -1,7 +1,7 @@
 import { rmSync, utimesSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { git, makeRepository, temporaryFolder, writeFiles } from "../../../test/support/repositories.ts";
+import { commitAll, git, makeRepository, temporaryFolder, writeFiles } from "../../../test/support/repositories.ts";
 import { runGit } from "../project/git/run.ts";
 import { diffStatsFromText, FileDiffs } from "./fileDiffs.ts";
 
@@ -50,6 +50,18 @@ test("outside git, new files are shown as far as 180 lines and 12,000 characters
   expect(wide?.diff).toHaveLength(12_000);
   expect(wide?.diffTruncated).toBe(true);
   expect(gone).toEqual({ path: "gone.txt", kind: "delete", diffError: "Project is not a git repository." });
+});
+
+test("a project that becomes a repository has diffs from then on", async () => {
+  const folder = temporaryFolder();
+  writeFiles(folder, { "a.ts": "one\n" });
+  const files = new FileDiffs();
+  const look = async () => (await files.enrich(folder, [{ path: "a.ts", kind: "update" }]))[0];
+  expect((await look())?.diffError).toBe("Project is not a git repository.");
+  git(folder, "init");
+  commitAll(folder, "Start");
+  writeFiles(folder, { "a.ts": "two\n" });
+  expect((await look())?.diffStats).toEqual({ added: 1, removed: 1 });
 });
 
 test("git is asked again only when the file has changed, and always about deleted files", async () => {

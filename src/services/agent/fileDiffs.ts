@@ -23,7 +23,8 @@ const ENOUGH_CHARACTERS = 10_000_000;
 /** Finds the diffs of files that an agent changed, and keeps them while a file stays as it is. */
 export class FileDiffs {
   readonly #git: typeof runGit;
-  readonly #insideGit = new Map<string, boolean>();
+  /** Folders that lie in a repository. Others may get one any time. */
+  readonly #insideGit = new Set<string>();
   readonly #diffs = new Map<string, DiffResult>();
 
   constructor(git = runGit) {
@@ -49,12 +50,11 @@ export class FileDiffs {
   }
 
   async #isGitRepo(folder: string): Promise<boolean> {
-    const known = this.#insideGit.get(folder);
-    if (known !== undefined) return known;
+    if (this.#insideGit.has(folder)) return true;
     const { stdout } = await this.#git(folder, ["rev-parse", "--is-inside-work-tree"], { read: true });
-    const inside = stdout === "true";
-    this.#insideGit.set(folder, inside);
-    return inside;
+    if (stdout !== "true") return false;
+    this.#insideGit.add(folder);
+    return true;
   }
 
   async #diffOf(folder: string, change: FileChange, insideGit: boolean): Promise<DiffResult> {
