@@ -31,7 +31,9 @@ test("the git window commits in a real repository, and stays with the project th
   writeFiles(atlas, { "a.txt": "two\n", "<b>.txt": "new\n" });
   writeFiles(other, { "b.txt": "two\n" });
   const projects = await Promise.all(
-    [atlas, other].map((path, index) => app.api.projects.create({ name: ["Atlas", "Other"][index]!, path })),
+    [atlas, other, temporaryFolder()].map((path, index) =>
+      app.api.projects.create({ name: ["Atlas", "Other", "Plain"][index]!, path }),
+    ),
   );
   const open = (index: number) =>
     app.api.git.openPopout({ projectId: projects[index]!.id, projectName: projects[index]!.name });
@@ -50,15 +52,23 @@ test("the git window commits in a real repository, and stays with the project th
   expect(git(atlas, "status", "--short")).toBe("M a.txt");
   expect(await message.inputValue()).toBe("");
 
-  await window.getByRole("button", { name: "main" }).click();
-  await window.getByRole("dialog").getByLabel("Branch").fill("topic");
-  await window.getByRole("dialog").getByLabel("Branch").press("Enter");
+  const branch = window.getByLabel("Branch");
+  expect(await branch.inputValue()).toBe("main");
+  await branch.fill("topic");
+  await window.getByRole("button", { name: "Switch/Create" }).click();
   await window.getByText("topic | Ahead 0").waitFor();
+  await branch.fill("main");
+  await branch.press("Enter");
+  await window.getByText("main | Ahead 0").waitFor();
 
   await open(1);
   await window.getByText("Vantorel - Git (Other)").waitFor();
   await window.getByRole("button", { name: "Stage b.txt" }).waitFor();
   expect(await window.title()).toBe("Git — Other");
+  await open(2);
+  for (const text of ["Plain is not a git repository.", "Working tree clean.", "Project is not a git repository."]) {
+    await window.getByText(text, { exact: true }).waitFor();
+  }
 });
 
 test("a preview is shown with its history, and its page can't reach the core", async () => {

@@ -2,6 +2,7 @@ import { type ReactNode, useEffect, useState } from "react";
 import type { Theme } from "../../shared/records/index.ts";
 import { AppIcon, applyTheme } from "../../ui/index.ts";
 import { desktopAPI } from "../api.ts";
+import { WindowButtons } from "./WindowButtons.tsx";
 
 /** The top of a window that stands beside the main one. The page follows the theme from here. */
 export function PageHeader({ title, theme, children }: { title: string; theme: Theme; children?: ReactNode }) {
@@ -15,6 +16,7 @@ export function PageHeader({ title, theme, children }: { title: string; theme: T
         {title}
       </strong>
       {children}
+      <WindowButtons />
     </header>
   );
 }

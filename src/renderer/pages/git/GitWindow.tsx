@@ -1,10 +1,9 @@
-import { ChevronDown, GitBranch, RefreshCw } from "lucide-react";
+import { RefreshCw } from "lucide-react";
 import { type ReactNode, useEffect, useState } from "react";
-import { branchLabel, formatGitStatus } from "../../../shared/git.ts";
-import type { GitState, Theme } from "../../../shared/records/index.ts";
-import { Button, Popover, Spinner } from "../../../ui/index.ts";
+import { formatGitStatus, unquotePath } from "../../../shared/git.ts";
+import type { GitBranch, GitState, Theme } from "../../../shared/records/index.ts";
+import { Button, Spinner, TextField } from "../../../ui/index.ts";
 import { desktopAPI } from "../../api.ts";
-import { BranchList } from "../../panes/git/BranchList.tsx";
 import { CommitBox } from "../../panes/git/CommitBox.tsx";
 import { DiffView } from "../../panes/git/DiffView.tsx";
 import { FileList } from "../../panes/git/FileList.tsx";
@@ -15,7 +14,7 @@ import "./git-window.css";
 
 /** One project's changes beside their diff, with what it takes to commit them. */
 export function GitWindow({ work, theme }: { work: RepositoryWork; theme: Theme }) {
-  const { projectName, state, selected, diff, busy, message, writingMessage, outcome } = useSlice(
+  const { projectName, state, selected, diff, busy, branch, message, writingMessage, outcome } = useSlice(
     work.store,
     (view) => view,
   );
@@ -56,36 +55,32 @@ export function GitWindow({ work, theme }: { work: RepositoryWork; theme: Theme 
               </p>
             )}
           </Section>
-          {state?.insideRepo && (
-            <>
-              <Section title="Branch">
-                <BranchButton state={state} work={work} locked={locked} />
-              </Section>
-              <Section title="Changed Files" className="git-window-files">
-                <ChangedFiles state={state} selected={selected} work={work} locked={locked} />
-              </Section>
-              <Section title="Commit">
-                <CommitBox
-                  message={message}
-                  placeholder="Commit message (optional: auto-generate if empty)"
-                  disabled={locked || state.stagedCount === 0}
-                  locked={locked}
-                  writing={writingMessage}
-                  turtle={turtle}
-                  onChange={(text) => work.store.set({ message: text })}
-                  onCommit={() => void work.commit()}
-                >
-                  {outcome && !outcome.failed && (
-                    <p className="git-window-outcome" role="status">
-                      {outcome.text}
-                    </p>
-                  )}
-                </CommitBox>
-              </Section>
-            </>
-          )}
+          <Section title="Branch">
+            <BranchField branch={branch} branches={state?.branches ?? []} work={work} locked={locked} />
+          </Section>
+          <Section title="Changed Files" className="git-window-files">
+            {state && <ChangedFiles state={state} selected={selected} work={work} locked={locked} />}
+          </Section>
+          <Section title="Commit">
+            <CommitBox
+              message={message}
+              placeholder="Commit message (optional: auto-generate if empty)"
+              disabled={locked || !state?.stagedCount}
+              locked={locked}
+              writing={writingMessage}
+              turtle={turtle}
+              onChange={(text) => work.store.set({ message: text })}
+              onCommit={() => void work.commit()}
+            >
+              {outcome && !outcome.failed && (
+                <p className="git-window-outcome" role="status">
+                  {outcome.text}
+                </p>
+              )}
+            </CommitBox>
+          </Section>
         </aside>
-        <DiffView file={file} text={shown?.text} error={shown?.error} />
+        <DiffView file={file} title={diffTitle(state, selected)} text={shown?.text} error={shown?.error} />
       </main>
     </>
   );
@@ -100,50 +95,45 @@ function Section({ title, className, children }: { title: string; className?: st
   );
 }
 
+function diffTitle(state: GitState | null, path: string): string {
+  if (!state) return "Diff";
+  return path ? `Diff - ${unquotePath(path)}` : "Diff (working tree)";
+}
+
 interface PartProps {
-  state: GitState;
   work: RepositoryWork;
   locked: boolean;
 }
 
-function BranchButton({ state, work, locked }: PartProps) {
-  const [anchor, setAnchor] = useState<Element | null>(null);
+function BranchField({ branch, branches, work, locked }: PartProps & { branch: string; branches: GitBranch[] }) {
   return (
-    <>
-      <Button
-        className="git-window-branch"
-        aria-haspopup="dialog"
-        aria-expanded={Boolean(anchor)}
-        disabled={locked}
-        onClick={(event) => setAnchor(anchor ? null : event.currentTarget)}
-      >
-        <GitBranch />
-        <span className="one-line">{branchLabel(state)}</span>
-        <ChevronDown />
+    <form
+      className="git-window-branch"
+      onSubmit={(event) => {
+        event.preventDefault();
+        void work.switchOrCreateBranch();
+      }}
+    >
+      <TextField
+        aria-label="Branch"
+        placeholder="Search or type branch"
+        list="branches"
+        value={branch}
+        onChange={(text) => work.store.set({ branch: text })}
+      />
+      <datalist id="branches">
+        {branches.map(({ name }) => (
+          <option key={name} value={name} />
+        ))}
+      </datalist>
+      <Button type="submit" disabled={locked}>
+        Switch/Create
       </Button>
-      {anchor && (
-        <Popover
-          role="dialog"
-          aria-label="Branches"
-          anchor={anchor}
-          className="git-window-branches"
-          onClose={() => setAnchor(null)}
-        >
-          <BranchList
-            branches={state.branches}
-            disabled={locked}
-            onPick={(name) => {
-              setAnchor(null);
-              void work.switchOrCreateBranch(name);
-            }}
-          />
-        </Popover>
-      )}
-    </>
+    </form>
   );
 }
 
-function ChangedFiles({ state, selected, work, locked }: PartProps & { selected: string }) {
+function ChangedFiles({ state, selected, work, locked }: PartProps & { state: GitState; selected: string }) {
   const staged = state.files.filter((file) => file.staged);
   const rest = state.files.filter((file) => file.unstaged || file.untracked);
   if (state.files.length === 0) return <p className="git-note">Working tree clean.</p>;

@@ -7,5 +7,5 @@ const { theme, projectId, projectName } = readPageData<GitPageData>();
 const work = createRepositoryWork(projectId, projectName);
 // The core takes an open window to another project with it.
 Object.defineProperty(window, SET_GIT_PROJECT, { value: work.show });
-work.show(projectId, projectName);
+void work.refresh();
 mountPage(<GitWindow theme={theme} work={work} />);

@@ -1,3 +1,4 @@
+import { branchLabel } from "../../../shared/git.ts";
 import type { GitCommandResult, GitState } from "../../../shared/records/index.ts";
 import { desktopAPI } from "../../api.ts";
 import { makeStore } from "../../state/store.ts";
@@ -12,6 +13,8 @@ interface RepositoryView {
   diff: { path: string; text?: string; error?: string } | null;
   /** The action under way; there is only one at a time. */
   busy: "refresh" | "sync" | "stage" | "branch" | "commit" | null;
+  /** As typed: a branch to switch to, or to create. */
+  branch: string;
   message: string;
   writingMessage: boolean;
   /** How the last action went, where that doesn't show by itself. */
@@ -23,7 +26,15 @@ export type RepositoryWork = ReturnType<typeof createRepositoryWork>;
 /** The repository that the git window shows, and what can be done in it. */
 export function createRepositoryWork(projectId: string, projectName: string) {
   const { git } = desktopAPI;
-  const empty = { state: null, selected: "", diff: null, message: "", writingMessage: false, outcome: null };
+  const empty = {
+    state: null,
+    selected: "",
+    diff: null,
+    branch: "",
+    message: "",
+    writingMessage: false,
+    outcome: null,
+  };
   const store = makeStore<RepositoryView>({ projectId, projectName, busy: null, ...empty });
   let latestLoad = 0;
   let latestDiff = 0;
@@ -36,8 +47,9 @@ export function createRepositoryWork(projectId: string, projectName: string) {
     const turn = ++latestLoad;
     const state = await git.getState({ projectId: store.get().projectId });
     if (turn !== latestLoad) return;
-    store.set(({ selected }) => ({
+    store.set(({ branch, selected }) => ({
       state,
+      branch: branch || (state.branch ? branchLabel(state) : ""),
       selected: state.files.some(({ path }) => path === selected) ? selected : (state.files[0]?.path ?? ""),
     }));
     await loadDiff();
@@ -74,10 +86,10 @@ export function createRepositoryWork(projectId: string, projectName: string) {
   return {
     store,
 
-    /** Shows another project; what was typed belonged to the one before. */
-    show(projectId: string, projectName: string): void {
+    /** Shows another project; what was typed belonged to the one before. Rejects when the core has no answer. */
+    show(projectId: string, projectName: string): Promise<void> {
       store.set({ projectId, projectName, ...empty });
-      load().catch(fail);
+      return load();
     },
 
     refresh: () => run("refresh", async () => {}),
@@ -90,10 +102,12 @@ export function createRepositoryWork(projectId: string, projectName: string) {
       loadDiff().catch(fail);
     },
 
-    switchOrCreateBranch(name: string): Promise<void> {
-      const { branches = [], insideRepo } = store.get().state ?? {};
+    switchOrCreateBranch(): Promise<void> {
+      const { branch, state } = store.get();
+      const { branches = [], insideRepo } = state ?? {};
+      const name = branch.trim();
       if (!insideRepo || !name) return Promise.resolve();
-      const exists = branches.some((branch) => branch.name === name);
+      const exists = branches.some((one) => one.name === name);
       return runGit("branch", (projectId) =>
         exists
           ? git.checkoutBranch({ projectId, branch: name })

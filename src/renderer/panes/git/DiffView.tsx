@@ -10,17 +10,16 @@ interface DiffViewProps {
   /** Absent while git has not answered. */
   text?: string;
   error?: string;
-  /** At the end of the heading. */
-  children?: ReactNode;
+  /** In place of the file's name. */
+  title?: string;
 }
 
 /** What has changed in a file since the last commit. It fills the room that it is given. */
-export function DiffView({ file, text, error, children }: DiffViewProps) {
+export function DiffView({ file, text, error, title }: DiffViewProps) {
   return (
     <section className="git-diff" aria-label="Diff">
       <header>
-        <h3>{file ? <PathLabel path={file.path} /> : "Working tree"}</h3>
-        {children}
+        <h3 className="one-line">{title ?? (file ? <PathLabel path={file.path} /> : "Working tree")}</h3>
       </header>
       {text ? (
         <DiffBlock
@@ -39,6 +38,12 @@ export function DiffView({ file, text, error, children }: DiffViewProps) {
 
 function noteFor({ file, text, error }: DiffViewProps): ReactNode {
   if (error !== undefined) return error || "Git gave no diff.";
-  if (text === undefined) return <Spinner />;
+  if (text === undefined) {
+    return (
+      <>
+        <Spinner /> Loading...
+      </>
+    );
+  }
   return file?.untracked ? "A new folder. Its files show once they are staged." : "No diff available.";
 }
