@@ -1,8 +1,8 @@
 import { setTimeout as sleep } from "node:timers/promises";
 
 export interface Stage {
-  /** What is being done, for the log. */
-  name: string;
+  /** What to say when it doesn't succeed. */
+  failure: string;
   limitMs: number;
   run(): unknown;
 }
@@ -10,20 +10,12 @@ export interface Stage {
 /** Runs the stages of quitting one after the other. Whatever fails or hangs is told, and doesn't hold up the rest. */
 export async function quitInStages(
   stages: Stage[],
-  warn: (message: string, error?: unknown) => void = console.warn,
+  warn: (message: string, error: unknown) => void = console.warn,
 ): Promise<void> {
-  for (const { name, limitMs, run } of stages) {
-    const work = Promise.resolve().then(run);
-    const inTime = await Promise.race([
-      work.then(
-        () => true,
-        (error) => {
-          warn(`Quitting: ${name} failed.`, error);
-          return true;
-        },
-      ),
-      sleep(limitMs, false, { ref: false }),
-    ]);
-    if (!inTime) warn(`Quitting: ${name} took too long and was left.`);
+  for (const { failure, limitMs, run } of stages) {
+    const tooLong = sleep(limitMs, null, { ref: false }).then(() => {
+      throw new Error(`It took longer than ${limitMs / 1000} s.`);
+    });
+    await Promise.race([Promise.resolve().then(run), tooLong]).catch((error) => warn(failure, error));
   }
 }

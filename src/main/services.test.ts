@@ -7,7 +7,7 @@ import { startCore } from "./testing.ts";
 test("no stage of quitting holds up the next, whether it fails or hangs", async () => {
   const done: string[] = [];
   const warnings: string[] = [];
-  const stage = (name: string, run: () => unknown) => ({ name, limitMs: 20, run });
+  const stage = (failure: string, run: () => unknown) => ({ failure, limitMs: 20, run });
   const stages = [
     stage("failing", () => {
       throw new Error("broken");
@@ -15,9 +15,9 @@ test("no stage of quitting holds up the next, whether it fails or hangs", async 
     stage("hanging", () => new Promise(() => {})),
     stage("working", () => done.push("worked")),
   ];
-  await quitInStages(stages, (message) => warnings.push(message));
+  await quitInStages(stages, (message, error) => warnings.push(`${message}: ${error}`));
   expect(done).toEqual(["worked"]);
-  expect(warnings).toEqual(["Quitting: failing failed.", "Quitting: hanging took too long and was left."]);
+  expect(warnings).toEqual(["failing: Error: broken", "hanging: Error: It took longer than 0.02 s."]);
 });
 
 test("quitting ends actions, stops the web access and closes the database", async () => {

@@ -71,13 +71,17 @@ export function startServices({ host, repository, broadcasts, setup }: Foundatio
   host.onBeforeQuit(() =>
     quitInStages([
       {
-        name: "ending agents and actions",
+        failure: "Failed to end agents and actions before quit",
         limitMs: 5000,
         run: () => Promise.all([sessionManager.shutdown(), projectTerminals.shutdown()]),
       },
-      { name: "writing the conversations' logs", limitMs: 10_000, run: () => repository.flushPendingFileWrites() },
-      { name: "closing the web access", limitMs: 2000, run: () => webAccess.close() },
-      { name: "closing the database", limitMs: 2000, run: () => repository.close() },
+      {
+        failure: "Failed to flush pending repository writes before quit",
+        limitMs: 10_000,
+        run: () => repository.flushPendingFileWrites(),
+      },
+      { failure: "Failed to stop HTTP API service", limitMs: 2000, run: () => webAccess.close() },
+      { failure: "Failed to close the database before quit", limitMs: 2000, run: () => repository.close() },
     ]),
   );
 

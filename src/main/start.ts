@@ -42,15 +42,16 @@ export async function start(): Promise<void> {
 /** The window comes first: its browser starts while the services are built, and its first requests wait for them. */
 async function openApplication(host: DesktopHost): Promise<void> {
   if (!uiServerUrl() && !existsSync(join(pagesDir, "index.html"))) {
-    throw new Error("Renderer build output not found. Run: npm run build");
+    console.error("The pages have to be built first: npm run build");
+    throw new Error("Renderer build output not found.");
   }
   const repository = openRepository(host.userDataDir);
   const broadcasts = createBroadcasts(host);
   const setup: WindowSetup = { host, broadcasts, theme: () => repository.getSettings().theme };
   const firstData = Promise.withResolvers<() => MainPageData>();
   const mainWindow = createMainWindow(setup, async () => (await firstData.promise)());
-  const showMainWindow = () =>
-    mainWindow.open().catch((error) => console.error(`The main window could not be loaded: ${error.message}`));
+  const failure = uiServerUrl() ? "Failed to load dev server" : "Failed to load renderer build";
+  const showMainWindow = () => mainWindow.open().catch((error) => console.error(failure, error));
   showMainWindow();
   host.onActivate(showMainWindow);
   host.onAllWindowsClosed(() => {
