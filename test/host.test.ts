@@ -1,5 +1,5 @@
 import { spawn } from "node:child_process";
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
@@ -437,6 +437,10 @@ describe("starting and ending", () => {
     const core = spawn(process.execPath, ["--input-type=module", "--eval", script], { stdio: ["ignore", "pipe", 2] });
     await new Promise((resolve) => core.stdout!.once("data", resolve));
     core.kill("SIGKILL");
+    const profile = join(dataDir, "browser");
+    await until(() => !readdirSync(profile).includes("SingletonLock"), "the end of its browser");
+    // What a browser leaves that was killed too, on a machine that has another name by now.
+    symlinkSync("elsewhere-1234", join(profile, "SingletonLock"));
     const { page } = await openPage(await startHost(dataDir));
     expect(await page.innerText("p")).toBe("the page");
   });

@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from "node:child_process";
-import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
-import { homedir } from "node:os";
+import { mkdirSync, readFileSync, readlinkSync, rmSync, writeFileSync } from "node:fs";
+import { homedir, hostname } from "node:os";
 import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { Connection } from "./connection.ts";
@@ -129,6 +129,19 @@ function preparePreferences({ profileDir, title, background }: LaunchOptions): b
   return Object.hasOwn(old.browser?.app_window_placement ?? {}, `${hostname}_${pathname}`);
 }
 
+/**
+ * The browser marks its profile with the machine's name. If it died and the machine is called otherwise now, it takes
+ * the profile for another machine's and asks the user; but the core's own lock says that nobody else is there.
+ */
+function forgetOtherNames(profileDir: string): void {
+  const mark = join(profileDir, "SingletonLock");
+  try {
+    if (!readlinkSync(mark).startsWith(`${hostname()}-`)) rmSync(mark);
+  } catch {
+    // There is none: it ended in order.
+  }
+}
+
 export interface RunningBrowser {
   process: ChildProcess;
   connection: Connection;
@@ -140,6 +153,7 @@ export interface RunningBrowser {
 
 export function launchBrowser(options: LaunchOptions): RunningBrowser {
   const hasPlace = preparePreferences(options);
+  forgetOtherNames(options.profileDir);
   const size = hasPlace ? [] : [`--window-size=${options.width},${options.height}`];
   const browser = spawn(options.program, [...browserArguments(options), ...size], {
     stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
