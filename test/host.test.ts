@@ -204,7 +204,8 @@ describe("what a window shows", () => {
     const slowSite = await serveSite(() => {});
     const loading = window.load({ devServerUrl: slowSite });
     setTimeout(() => window.close(), 100);
-    await expect(loading).rejects.toThrow("closed");
+    // Who closes a window doesn't miss its page.
+    await loading;
   });
 
   test("blank windows of known names are written by their opener; other addresses go to the browser", async () => {

@@ -157,6 +157,10 @@ test("a second start brings the first one's window back", async () => {
 test("what keeps the application from starting is told, and what doesn't keeps nobody from working", async () => {
   const dataDir = temporaryFolder();
   const env = { ...process.env, VANTOREL_DATA_DIR: dataDir };
+  const unusable = await startAgain({ ...env, VANTOREL_DATA_DIR: "/dev/null/data" });
+  expect(unusable).toEqual({ code: 1, output: expect.stringContaining("Name another in VANTOREL_DATA_DIR.") });
+  const dark = await startAgain({ ...env, DISPLAY: ":4711" });
+  expect(dark).toEqual({ code: 1, output: expect.stringContaining("The browser ended before it showed a window.") });
   writeFileSync(join(dataDir, "tamsel.db"), "not a database, by any means".repeat(100));
   const damaged = await startAgain(env);
   expect(damaged.code).toBe(1);

@@ -1,4 +1,4 @@
-import { chmodSync } from "node:fs";
+import { accessSync, chmodSync, constants, mkdirSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { findBrowser, installHint, isProgram } from "./chromium/find-browser.ts";
@@ -55,9 +55,9 @@ class BrowserHost implements DesktopHost {
 
   async start(): Promise<boolean> {
     const { appName } = this.#options;
+    this.#prepareDataDir();
     this.#lock = await lockDataDir(this.userDataDir, () => this.#activate());
     if (!this.#lock) return false;
-    chmodSync(this.userDataDir, 0o700);
     const program = this.#options.browser ?? this.#variable("BROWSER") ?? findBrowser();
     if (!program || !isProgram(program)) {
       console.error(installHint(appName, this.#variableName("BROWSER")));
@@ -72,8 +72,19 @@ class BrowserHost implements DesktopHost {
     return true;
   }
 
-  quit(): Promise<void> {
-    this.#quitting ??= this.#end();
+  #prepareDataDir(): void {
+    try {
+      mkdirSync(this.userDataDir, { recursive: true, mode: 0o700 });
+      chmodSync(this.userDataDir, 0o700);
+      accessSync(this.userDataDir, constants.W_OK);
+    } catch (error) {
+      const variable = this.#variableName("DATA_DIR");
+      throw new Error(`The data folder can't be used. Name another in ${variable}. ${(error as Error).message}`);
+    }
+  }
+
+  quit(code = 0): Promise<void> {
+    this.#quitting ??= this.#end(code);
     return this.#quitting;
   }
 
@@ -155,7 +166,7 @@ class BrowserHost implements DesktopHost {
     const again = performance.now() - this.#lastCrash < crashWindowMs;
     this.#lastCrash = performance.now();
     this.#log("error", again ? "The browser ended unexpectedly again." : "The browser ended unexpectedly.");
-    if (again) this.quit();
+    if (again) this.quit(1);
     else this.#activate();
   }
 
@@ -163,7 +174,7 @@ class BrowserHost implements DesktopHost {
     this.quit();
   };
 
-  async #end(): Promise<void> {
+  async #end(code: number): Promise<void> {
     this.#lock?.stopListening();
     for (const hook of this.#quitHooks) {
       await hook().catch((error) => this.#log("error", "Quitting went on after a failure.", error));
@@ -171,7 +182,7 @@ class BrowserHost implements DesktopHost {
     await this.#windows?.quit();
     this.#lock?.release();
     for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.off(signal, this.#onSignal);
-    this.#exit(0);
+    this.#exit(code);
   }
 
   #exit(code: number): void {

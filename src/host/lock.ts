@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { mkdirSync, rmSync } from "node:fs";
+import { rmSync } from "node:fs";
 import { connect, createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -46,7 +46,6 @@ export interface DataDirLock {
  * activated then. The system gives the lock up when a process dies, however that happens.
  */
 export async function lockDataDir(dataDir: string, onActivate: () => void): Promise<DataDirLock | null> {
-  mkdirSync(dataDir, { recursive: true, mode: 0o700 });
   const address = addressFor(dataDir);
   const file = join(dataDir, "running.lock");
   let lock = tryLock(file);

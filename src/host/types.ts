@@ -46,7 +46,10 @@ export interface WindowOptions {
 
 export interface HostWindow {
   readonly closed: boolean;
-  /** Settles when the page has loaded. The latest load wins; overtaken ones settle with it. */
+  /**
+   * Settles when the page has loaded, or when nobody needs it any more: the window is closed then. The latest load wins;
+   * overtaken ones settle with it.
+   */
   load(page: Page): Promise<void>;
   /** Calls a function on the page's `window` and answers its awaited result. Rejects when there is none. */
   call(fn: string, ...args: Json[]): Promise<unknown>;
@@ -77,8 +80,8 @@ export interface DesktopHost {
 
   /** False: another core already runs on this data folder and has been activated; just end. */
   start(): Promise<boolean>;
-  /** Runs the hook, closes the windows, ends the process. Later calls join the first. */
-  quit(): Promise<void>;
+  /** Runs the hook, closes the windows, ends the process with this code. Later calls join the first. */
+  quit(code?: number): Promise<void>;
   /** Awaited once, on every way out: `quit`, and the signals that end a process. */
   onBeforeQuit(hook: () => Promise<void>): void;
   /** The application was started again, or the browser came back after a crash: show a window. */

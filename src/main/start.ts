@@ -16,7 +16,6 @@ const pagesDir = join(root, "dist/renderer");
 
 /** The whole start, up to a running application. What prevents it is told on the terminal. */
 export async function start(): Promise<void> {
-  let failed = false;
   // One failure that nobody caught must not end the agents of every thread.
   process.on("uncaughtException", (error) => console.error("Unexpected failure", error));
   // Its terminal may close before the application does. Nobody reads the log then, and that is no failure to log.
@@ -27,15 +26,13 @@ export async function start(): Promise<void> {
     version: packageJson.version,
     resourcesDir: root,
     pagesDir,
-    exit: (code) => process.exit(failed ? 1 : code),
   });
   try {
     if (await host.start()) await openApplication(host);
     else console.log("Vantorel is running already: its window comes to the front.");
   } catch (error) {
-    failed = true;
     console.error(`App bootstrap failed: ${error instanceof Error ? error.message : error}`);
-    await host.quit();
+    await host.quit(1);
   }
 }
 
@@ -51,7 +48,12 @@ async function openApplication(host: DesktopHost): Promise<void> {
   const firstData = Promise.withResolvers<() => MainPageData>();
   const mainWindow = createMainWindow(setup, async () => (await firstData.promise)());
   const failure = uiServerUrl() ? "Failed to load dev server" : "Failed to load renderer build";
-  const showMainWindow = () => mainWindow.open().catch((error) => console.error(failure, error));
+  const showMainWindow = () =>
+    mainWindow.open().catch((error) => {
+      console.error(`${failure}: ${error.message}`);
+      // Nobody would ever see an application that can't open its first window.
+      if (host.windows().length === 0) host.quit(1);
+    });
   showMainWindow();
   host.onActivate(showMainWindow);
   host.onAllWindowsClosed(() => {

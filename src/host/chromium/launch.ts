@@ -156,15 +156,17 @@ export function launchBrowser(options: LaunchOptions): RunningBrowser {
   forgetOtherNames(options.profileDir);
   const size = hasPlace ? [] : [`--window-size=${options.width},${options.height}`];
   const browser = spawn(options.program, [...browserArguments(options), ...size], {
-    stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
+    stdio: ["ignore", "pipe", "pipe", "pipe", "pipe"],
     // Ctrl+C in the terminal is for the core, which then closes the browser in order.
     detached: process.platform !== "win32",
   });
   const connection = new Connection(browser.stdio[4] as Readable, browser.stdio[3] as Writable);
   let lastWords = "";
-  browser.stderr!.on("data", (text: Buffer) => {
-    lastWords = (lastWords + text).slice(-500);
-  });
+  for (const output of [browser.stdout, browser.stderr]) {
+    output!.on("data", (text: Buffer) => {
+      lastWords = (lastWords + text).slice(-500);
+    });
+  }
   const exited = new Promise<string>((resolve) => {
     browser.once("exit", () => resolve(lastWords.trim()));
     browser.once("error", (error) => resolve(error.message));

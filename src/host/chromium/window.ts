@@ -15,6 +15,8 @@ export class ChromiumWindow implements HostWindow {
   readonly #opened = Promise.withResolvers<WindowPage>();
   readonly #closedListeners: (() => void)[] = [];
   #gone = false;
+  /** Why the window never came to be. */
+  #failure: Error | null = null;
   #title: string;
   #early: [channel: string, payload: Json][] = [];
   #placed: Promise<void> = Promise.resolve();
@@ -47,12 +49,13 @@ export class ChromiumWindow implements HostWindow {
     this.#placed = placeWindow(session, place.root, place.targetId, this.options).catch(() => {});
   }
 
-  /** The window is no more, or never came to be. */
-  gone(reason = "The window has been closed."): void {
+  /** The window is no more, or never came to be for this reason. */
+  gone(failure: Error | null = null): void {
     if (this.#gone) return;
     this.#gone = true;
     this.closed = true;
-    this.#opened.reject(new Error(reason));
+    this.#failure = failure;
+    this.#opened.reject(failure ?? new Error("The window has been closed."));
     this.page?.end();
     for (const listener of this.#closedListeners.splice(0)) listener();
   }
@@ -72,8 +75,8 @@ export class ChromiumWindow implements HostWindow {
         (error) => error,
       );
       if (latest !== this.#loading) continue;
-      if (failure) throw failure;
-      if (this.#gone) throw new Error("The window has been closed.");
+      if (this.#failure) throw this.#failure;
+      if (failure && !this.closed) throw failure;
       return;
     }
   }

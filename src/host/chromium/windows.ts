@@ -48,18 +48,17 @@ export class Windows {
     const window = new ChromiumWindow(options, answer ? { ...this.#options, answer } : this.#options);
     this.#windows.add(window);
     window.onClosed(() => this.#forget(window));
-    this.#opening = this.#opening
-      .then(() => this.#show(window))
-      .catch((error) => {
-        this.#options.warn("A window could not be opened.", error);
-        window.gone(error.message);
-      });
+    this.#opening = this.#opening.then(() => this.#show(window)).catch((error) => window.gone(error));
     return window;
   }
 
-  /** Closes everything; the browser gets a moment to write its data. */
-  async quit(): Promise<void> {
+  quit(): Promise<void> {
     this.#quitting = true;
+    return this.#endBrowser();
+  }
+
+  /** Closes everything; the browser gets a moment to write its data. */
+  async #endBrowser(): Promise<void> {
     const browser = this.#browser;
     if (!browser) return;
     browser.root.tell("Browser.close");
@@ -98,10 +97,7 @@ export class Windows {
     const { launch } = this.#options;
     const { title, width, height, background } = window.options;
     // Two browsers can't share a profile.
-    if (this.#browser) {
-      this.#browser.root.tell("Browser.close");
-      await this.#browser.exited;
-    }
+    await this.#endBrowser();
     const running = launchBrowser({ ...launch, title, width, height, background });
     const root: Session = new Session(running.connection, "", (method, params) => this.#receive(root, method, params));
     const browser = { ...running, root };
