@@ -242,6 +242,21 @@ describe("what a window shows", () => {
   });
 });
 
+test("a window goes whenever it is closed, also while its page appears", async () => {
+  const host = await startHost();
+  await openPage(host);
+  const closings = Array.from({ length: 12 }, async (_, index) => {
+    await new Promise((resolve) => setTimeout(resolve, index * 150));
+    const window = host.createWindow(options);
+    window.load({ file: "index.html" });
+    await new Promise((resolve) => setTimeout(resolve, 40 + index * 8));
+    window.close();
+    await new Promise<void>((resolve) => window.onClosed(resolve));
+  });
+  await Promise.all(closings);
+  expect(host.windows()).toHaveLength(1);
+});
+
 describe("embedded views", () => {
   test("show sites that forbid framing, with history and cookies", async () => {
     const host = await startHost();

@@ -3,6 +3,8 @@ import type { Session } from "./connection.ts";
 
 /** So many pushes wait for a page that isn't there. */
 const maxWaiting = 1000;
+/** A batch ends with the message that reaches this length: the browser gives up on those beyond measure. */
+const batchLength = 4_000_000;
 
 /** Answers a request of the page; what it throws or rejects with reaches the page as an error. */
 export type Answer = (channel: string, payload: unknown) => unknown;
@@ -68,9 +70,12 @@ export class Messages {
   #send(): void {
     const context = this.#context;
     if (!context || this.#busy || this.#queue.length === 0) return;
+    let count = 0;
+    for (let length = 0; count < this.#queue.length && length < batchLength; count++)
+      length += this.#queue[count]!.length;
+    const batch = this.#queue.splice(0, count);
     // As text: pages parse it twice as fast as the same data in a script.
-    const expression = `${this.#binding}(${JSON.stringify(`[${this.#queue.join(",")}]`)})`;
-    this.#queue = [];
+    const expression = `${this.#binding}(${JSON.stringify(`[${batch.join(",")}]`)})`;
     this.#busy = true;
     const next = () => {
       if (this.#context !== context) return;

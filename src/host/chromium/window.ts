@@ -141,8 +141,11 @@ export class ChromiumWindow implements HostWindow {
     else this.#closedListeners.push(listener);
   }
 
+  /** Again until it is gone: in the moment in which a page appears, the browser says yes and forgets about it. */
   #closeTarget({ place }: WindowPage): void {
+    if (this.#gone) return;
     place.root.tell("Target.closeTarget", { targetId: place.targetId });
+    setTimeout(() => this.#closeTarget(this.page!), 200);
   }
 
   async #bounds(): Promise<Protocol.Browser.GetWindowForTargetResponse> {
