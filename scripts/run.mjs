@@ -3,7 +3,7 @@
 import { spawn, spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
 import { existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { delimiter, dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
@@ -39,13 +39,21 @@ function install() {
   const stamp = at("node_modules", ".installed");
   if (existsSync(nodeProgram) && existsSync(stamp) && readFileSync(stamp, "utf8") === wanted) return;
   console.log("Installing dependencies (once, about half a minute)...");
-  // npm's own entry file: a shell would be needed to start npm.cmd on Windows.
-  const npm = process.env.npm_execpath;
-  const args = ["install", "--no-audit", "--no-fund", "--no-save"];
-  if (npm) must(process.execPath, [npm, ...args]);
-  else must("npm", args);
+  runNpmInstall(process.execPath);
+  // npm leaves out what asks for a newer Node.js than the one it runs on. By now there is one.
+  if (process.version !== nodeVersion()) runNpmInstall(nodeProgram);
   writeFileSync(stamp, wanted);
 }
+
+function runNpmInstall(node) {
+  const args = ["install", "--no-audit", "--no-fund", "--no-save", "--loglevel=error"];
+  // npm's own entry file: a shell would be needed to start npm.cmd on Windows.
+  const npm = process.env.npm_execpath;
+  if (npm) must(node, [npm, ...args]);
+  else must("npm", args, { PATH: dirname(node) + delimiter + process.env.PATH });
+}
+
+const nodeVersion = () => `v${JSON.parse(readFileSync(at("node_modules", "node", "package.json"), "utf8")).version}`;
 
 function newestChange(path) {
   const stat = statSync(path);
