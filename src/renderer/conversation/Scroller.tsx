@@ -13,7 +13,7 @@ const loadAbove = 80;
  * its place, whatever changes above it.
  */
 export function Scroller({ threadId, children }: { threadId: string; children: ReactNode }) {
-  const { conversation } = useApp();
+  const { conversation, stores } = useApp();
   const box = useRef<HTMLElement>(null);
   const content = useRef<HTMLDivElement>(null);
   const atEnd = useRef(true);
@@ -21,6 +21,7 @@ export function Scroller({ threadId, children }: { threadId: string; children: R
 
   useLayoutEffect(() => {
     const element = box.current!;
+    const loadOlder = () => void conversation.loadOlder(threadId);
     const findEnd = () => element.scrollHeight - element.clientHeight;
     /** Where the end was when the page was last laid out. */
     let end = 0;
@@ -39,13 +40,19 @@ export function Scroller({ threadId, children }: { threadId: string; children: R
       if (element.scrollTop > loadAbove) return;
       // At the very top the browser would keep the top in view instead of what is read.
       if (now > 0) element.scrollTop ||= 1;
-      void conversation.loadOlder(threadId);
+      loadOlder();
     };
     // Runs between layout and painting: nobody sees the step.
     const sizes = new ResizeObserver(() => {
       if (atEnd.current) toEnd();
       end = findEnd();
       look();
+    });
+    // A page in place of one of the same height changes no size, but may leave room for older ones all the same. That
+    // shows once it is drawn.
+    const stopFollowing = stores.conversation.subscribe(({ messages }, before) => {
+      if (messages === before.messages) return;
+      requestAnimationFrame(() => setTimeout(() => element.scrollTop <= loadAbove && loadOlder()));
     });
     sizes.observe(element);
     sizes.observe(content.current!);
@@ -63,11 +70,12 @@ export function Scroller({ threadId, children }: { threadId: string; children: R
     });
     return () => {
       detach();
+      stopFollowing();
       sizes.disconnect();
       element.removeEventListener("scroll", look);
       element.removeEventListener("click", stay);
     };
-  }, [conversation, threadId]);
+  }, [conversation, stores, threadId]);
 
   return (
     <div className="timeline">
