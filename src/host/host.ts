@@ -15,7 +15,7 @@ import type { DesktopHost, DesktopHostOptions, HostWindow, RequestHandler, Windo
 const crashWindowMs = 60_000;
 
 /** Where the system keeps the data of applications. */
-export function defaultDataDir(appName: string, platform = process.platform, env = process.env): string {
+function defaultDataDir(appName: string, platform = process.platform, env = process.env): string {
   if (platform === "win32") return join(env.APPDATA ?? join(homedir(), "AppData", "Roaming"), appName);
   if (platform === "darwin") return join(homedir(), "Library", "Application Support", appName);
   return join(env.XDG_CONFIG_HOME || join(homedir(), ".config"), appName);

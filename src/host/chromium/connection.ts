@@ -3,14 +3,14 @@ import type { ProtocolMapping } from "devtools-protocol/types/protocol-mapping.j
 
 type Commands = ProtocolMapping.Commands;
 type Events = ProtocolMapping.Events;
-export type Method = keyof Commands;
+type Method = keyof Commands;
 export type Params<M extends Method> = Commands[M]["paramsType"][0];
 export type Result<M extends Method> = Commands[M]["returnType"];
 export type EventName = keyof Events;
 export type EventParams<E extends EventName> = Events[E][0];
 
 /** Receives the events of one session; those of the browser itself come without a session. */
-export type EventListener = (method: EventName, params: never) => void;
+type EventListener = (method: EventName, params: never) => void;
 
 interface Message {
   id?: number;

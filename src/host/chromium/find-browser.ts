@@ -21,7 +21,7 @@ const windowsPaths = [
 ];
 
 /** Every place where a browser we can drive may be installed, the preferred first. */
-export function browserCandidates(platform: NodeJS.Platform, env: NodeJS.ProcessEnv): string[] {
+function browserCandidates(platform: NodeJS.Platform, env: NodeJS.ProcessEnv): string[] {
   const within = (folders: (string | undefined)[], names: string[]) =>
     names.flatMap((name) => folders.filter((folder) => folder).map((folder) => join(folder!, name)));
   if (platform === "win32") {

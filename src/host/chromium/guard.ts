@@ -18,7 +18,7 @@ export interface WindowRules {
 }
 
 /** The host answers with the window's page or one of its files, the network is asked, or nobody is. */
-export type Verdict = "page" | "file" | "network" | "refuse";
+type Verdict = "page" | "file" | "network" | "refuse";
 
 /** Decides about every document and everything at our own address. */
 export function judge(request: WindowRequest, rules: WindowRules, hostOrigin: string): Verdict {

@@ -12,7 +12,7 @@ export const interception: Params<"Fetch.enable"> = {
   ],
 };
 
-export interface Interceptor {
+interface Interceptor {
   pagesDir: string;
   views: Views;
   rules(): WindowRules;

@@ -6,7 +6,7 @@ interface Size {
 }
 
 /** Centred, and no larger than the screen leaves room for. */
-export function centerOn(screen: Size & { left: number; top: number }, wanted: Size) {
+function centerOn(screen: Size & { left: number; top: number }, wanted: Size) {
   const width = Math.min(wanted.width, screen.width);
   const height = Math.min(wanted.height, screen.height);
   const left = screen.left + ((screen.width - width) >> 1);

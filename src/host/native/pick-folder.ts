@@ -7,7 +7,7 @@ interface Picker {
 }
 
 /** The system's own folder dialogs, the preferred first. */
-export function folderPickers(title: string, platform: NodeJS.Platform = process.platform): Picker[] {
+function folderPickers(title: string, platform: NodeJS.Platform = process.platform): Picker[] {
   if (platform === "darwin") {
     const script = `on run argv
       activate
