@@ -104,6 +104,31 @@ test("a preview is shown with its history, and its page can't reach the core", a
   expect(await window.getByRole("button", { name: "Back" }).isEnabled()).toBe(true);
 });
 
+test("a splash covers a slow start, and lets clicks through as soon as there is something to use", async () => {
+  const { page } = await start();
+  const session = await page.context().newCDPSession(page);
+  await session.send("Fetch.enable", { patterns: [{ urlPattern: "*/assets/index-*.js" }] });
+  session.on("Fetch.requestPaused", ({ requestId }) => {
+    setTimeout(() => session.send("Fetch.continueRequest", { requestId }), 700);
+  });
+  await page.addInitScript(() => {
+    const seen: string[] = [];
+    const look = () => {
+      const splash = document.getElementById("boot-splash");
+      const { display, pointerEvents } = splash ? getComputedStyle(splash) : {};
+      const shown = pointerEvents === "none" ? "fading" : "covering";
+      const now = !splash ? "gone" : display === "none" ? "hidden" : shown;
+      if (document.body && seen.at(-1) !== now) seen.push(now);
+      if (now !== "gone" || !document.body) requestAnimationFrame(look);
+    };
+    look();
+    Object.assign(window, { seen });
+  });
+  await page.reload();
+  await until(() => page.evaluate("seen.at(-1) === 'gone'"), "the end of the splash");
+  expect(await page.evaluate("seen.slice(-3)")).toEqual(["covering", "fading", "gone"]);
+});
+
 test("quitting during a streamed answer loses nothing", async () => {
   const words = Array.from({ length: 400 }, (_, index) => `word${index} `);
   const app = await start([{ say: words, pace: 20 }, "Still here."]);
