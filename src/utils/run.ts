@@ -152,7 +152,8 @@ export interface CommandResult {
 
 export interface StreamOptions {
   cwd?: string;
-  onData(text: string): void;
+  env?: Environment;
+  onData?(text: string): void;
   timeoutMs?: number;
 }
 

@@ -63,16 +63,22 @@ test("a window that follows a run shows what the log holds, step by step", async
     seen.push([...messages, ...drafts].map((message) => message.content.trim()).join("\n"));
   });
   let heard = 0;
+  const hearNews = () => {
+    for (; heard < world.events.length; heard++) hear(world.events[heard]!);
+  };
   const follow = async (input: string, options?: ComposerOptions) => {
     await world.manager.sendInput(id, input, options);
     while (world.manager.getRunState(id) !== "idle" || heard < world.events.length) {
-      for (; heard < world.events.length; heard++) hear(world.events[heard]!);
+      hearNews();
       await new Promise((resolve) => setTimeout(resolve, 5));
     }
     await expect.poll(() => app.stores.threads.of(id).runStatus).toBe("completed");
   };
   await follow("Make b");
   await follow("Plan it", { collaborationMode: "plan" });
+  // Git may take longer over the diff than the agent over the rest.
+  await world.heard((event) => event.data?.files?.some((file) => file.diff));
+  hearNews();
   await new Promise((resolve) => setTimeout(resolve, 100));
 
   const live = rowsOf(app);

@@ -2,6 +2,7 @@ import { readFileSync } from "node:fs";
 import { createRequire } from "node:module";
 import { harnessIdList } from "../../shared/harness/lookups.ts";
 import type { DependencyCheck, HarnessId, HealthCheckResult, InstallStatus } from "../../shared/records/index.ts";
+import { loginEnvironment } from "../../utils/loginEnvironment.ts";
 import { resolveBundledRipgrepBinaryPath, resolveCodexBinaryPath } from "../../utils/programs.ts";
 import type { CommandRunner } from "../../utils/run.ts";
 import { getHarnessDefinition, getPtyHarnessAdapter } from "../agent/harness/definitions.ts";
@@ -21,9 +22,7 @@ export async function existsInPath(
   const direct = await runner.run(command, args, undefined, PROBE_MS);
   if (direct.code === 0) return { ok: true, version: firstLine(direct.stdout, direct.stderr), message: "ok" };
   if (process.platform !== "win32") {
-    const shell = process.platform === "darwin" ? "/bin/zsh" : "/bin/bash";
-    const line = [command, ...args].join(" ").replaceAll('"', '\\"');
-    const login = await runner.run(shell, ["-lc", line], undefined, PROBE_MS);
+    const login = await runner.stream(command, args, { env: await loginEnvironment(), timeoutMs: PROBE_MS });
     if (login.code === 0) return { ok: true, version: firstLine(login.stdout, login.stderr), message: "ok" };
   }
   return { ok: false, message: direct.stderr || `${command} not found` };

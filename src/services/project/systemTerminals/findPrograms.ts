@@ -1,8 +1,8 @@
 import { isAbsolute } from "node:path";
+import { loginEnvironment } from "../../../utils/loginEnvironment.ts";
 import { run } from "../../../utils/run.ts";
 import { findCommandInPath } from "../../../utils/searchPath.ts";
 
-/** A login profile that hangs must not hold up the list of terminals. */
 const PROBE_MS = 5_000;
 
 /** Where terminals are installed besides the search path, a Flatpak sandbox's view of its host included. */
@@ -13,21 +13,16 @@ for name do path=$(command -v "$name") && printf '\\n%s\\t%s\\n' "$name" "$path"
 
 /**
  * The full paths of those programs that are installed, looked up by one child process, so that the core goes on
- * working. A login shell does it: a desktop session often knows fewer folders than the user's terminal.
+ * working. The login shell's folders count too: a desktop session often knows fewer than the user's terminal.
  */
 export async function findPrograms(names: readonly string[]): Promise<Map<string, string>> {
   if (process.platform === "win32") return findOnWindows(names);
-  for (const mode of ["-lc", "-c"]) {
-    const { code, stdout } = await run("sh", [mode, LOOK_UP, "sh", process.env.PATH ?? "", ...names], {
-      env: process.env,
-      timeoutMs: PROBE_MS,
-    });
-    if (code !== 0) continue;
-    // A profile may print something too.
-    const lines = stdout.split("\n").map((line) => line.split("\t") as [string, string]);
-    return new Map(lines.filter(([name, path]) => names.includes(name) && path?.startsWith("/")));
-  }
-  return new Map();
+  const { stdout } = await run("sh", ["-c", LOOK_UP, "sh", process.env.PATH ?? "", ...names], {
+    env: await loginEnvironment(),
+    timeoutMs: PROBE_MS,
+  });
+  const lines = stdout.split("\n").map((line) => line.split("\t") as [string, string]);
+  return new Map(lines.filter(([name, path]) => names.includes(name) && path?.startsWith("/")));
 }
 
 async function findOnWindows(names: readonly string[]): Promise<Map<string, string>> {
