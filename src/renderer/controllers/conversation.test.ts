@@ -347,6 +347,15 @@ test("a window that opens during a run finds the run, its question and its end",
   expect(calls).toEqual(["chime", "drain a"]);
 });
 
+test("a question is found again above the prompts that came in while it waited", async () => {
+  a.store("user", "Go");
+  a.store("system", formatStoredActivity({ type: "progress", payload: "Waiting", ts: tick(), data: asked }));
+  for (let prompt = 0; prompt < 7; prompt++) a.store("user", `Later ${prompt}`);
+  await openWindow({ a: { runState: "awaiting_input" } });
+  expect(app.stores.threads.of("a")).toMatchObject({ awaitingInput: true, questions: [question] });
+  expect(texts()).toEqual(["Later 4", "Later 5", "Later 6"]);
+});
+
 test("a question that was given up with its window's core stays closed", async () => {
   a.store("user", "Go");
   a.store("system", formatStoredActivity({ type: "progress", payload: "Waiting", ts: tick(), data: asked }));

@@ -1,5 +1,5 @@
 import { parseStoredActivityEvent } from "../../shared/activity.ts";
-import type { MessageEvent, SessionEvent } from "../../shared/records/index.ts";
+import type { MessageEvent, MessagePage, SessionEvent } from "../../shared/records/index.ts";
 import { cleanConversationText } from "../../shared/terminalText.ts";
 import type { App, ConversationController, Plan, TimelineView } from "../app.ts";
 import {
@@ -59,13 +59,20 @@ export function createConversation(app: App): ConversationController {
     threads.patch(threadId, { hasOlder: true, olderCursor: shorter.olderCursor });
   }
 
-  /** The agent still waits for an answer: its questions stand in the log. */
-  function restoreQuestions(threadId: string, log: MessageEvent[]) {
-    const { awaitingInput, questions } = threads.of(threadId);
-    if (!awaitingInput || questions.length > 0) return;
-    for (const message of log) {
-      const data = parseStoredActivityEvent(message)?.data;
-      if (data?.category === "user_input_request") runs.followQuestion(threadId, data);
+  /** The agent still waits for an answer: its questions stand in the log, above all prompts that came in meanwhile. */
+  async function restoreQuestions(threadId: string, newest: MessagePage) {
+    const isMissing = () => {
+      const { awaitingInput, questions } = threads.of(threadId);
+      return awaitingInput && questions.length === 0;
+    };
+    for (let page = newest; isMissing(); ) {
+      for (const message of page.events) {
+        const data = parseStoredActivityEvent(message)?.data;
+        if (data?.category === "user_input_request") runs.followQuestion(threadId, data);
+      }
+      if (!page.hasMore || !isMissing()) return;
+      const beforeStreamSeq = page.nextBeforeStreamSeq;
+      page = await api.threads.events({ threadId, beforeStreamSeq, userPromptCount: PAGE_PROMPTS });
     }
   }
 
@@ -103,7 +110,7 @@ export function createConversation(app: App): ConversationController {
       }
       conversation.set((state) => withNewestPage(state, page, waiting));
       waiting = [];
-      restoreQuestions(threadId, page.events);
+      void app.report("Load questions failed: ", restoreQuestions(threadId, page));
     },
 
     async loadOlder(threadId) {
